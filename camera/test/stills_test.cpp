@@ -148,9 +148,16 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
 /// Their frames take longer to read, and the flash with them.
 TEST_F(Stills, AFlashIsShortAgainWhenStillsAtFullResolutionAreOff) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_PREFLASH_PARAM_SET>(wide, {.value = {1, 1, 1, 1}}));
+    const auto frames_before_a_flash = [&] {
+        EXPECT_TRUE(it.flash());
+        return it.stills().at(0).frame - it.shots.front().frame;
+    };
+    const unsigned asked = frames_before_a_flash();
+    ASSERT_TRUE(it.stream.wait_for_pictures(60));
     for (const std::uint16_t mode : {1, 0})
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_QUDRA_FULL_RES_CAPTURE_ENABLE>(wide, {.value = mode}));
-    ASSERT_TRUE(it.flash());
+    EXPECT_EQ(frames_before_a_flash(), asked) << "the pre-flash is the host's";
     EXPECT_LE(it.stills().at(0).microseconds, 8'100u);
     expect_the_old_preview();
 }

@@ -349,7 +349,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (!standby) {
         // The outputs stay configured, and may just be switched on again.
         must(DeterminePreviewScaler(chDescr));
-        if (chDescr.quadraMode == 1) MainFlashConfigure(chDescr); // it was for slower frames
+        if (chDescr.quadraMode == 1) MainFlashLimit(chDescr); // it was for slower frames
         static_cast<sDSCChannelStream&>(chDescr) = {};
     }
     chDescr.bStandbyRequested = standby;

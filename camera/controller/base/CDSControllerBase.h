@@ -172,8 +172,8 @@ class CDSControllerBase : public CObject {
     // --- exposure.cpp ---
     std::uint32_t GetAEMaxGain(const Channel& chDescr, std::uint32_t configNum) const;
     int AEMinMaxFrameRateSet(Channel& chDescr, std::uint16_t fps, bool isMax);
-    /// As the selected configuration needs it.
-    void MainFlashConfigure(const Channel& chDescr);
+    /// As the selected configuration needs it. What the host has set besides stays.
+    void MainFlashLimit(const Channel& chDescr);
     /// A clock that was chosen while the sensor streamed counts from its next start on.
     int PixelClockFollow(Channel& chDescr);
     std::uint16_t AEMinMaxFrameRateGet(const Channel& chDescr, bool isMax) const;

@@ -62,6 +62,18 @@ std::uint32_t frame_length_at(const sDSCChannelInfo& chDescr, const sCICConfigur
     return static_cast<std::uint32_t>(quotient(lineRate, rate));
 }
 
+/// The flash's frames must be over before the strobe tires.
+void main_flash_limit(sAEMainFlashParams& flash, const sCICConfigurationGet& config,
+                      const sCICHwInfo& hw) {
+    const std::uint32_t frameMs =
+        quotient(hw.strobeDuration, CStrobeDriver::strobe_hi_period_frames);
+    const std::uint32_t rate = quotient(frameMs + 999, frameMs);
+    const std::uint32_t lines = quotient(config.pixelClock, rate * config.lineLength) + 1;
+    flash.uMaxVirtFrmHeightMainFlash = hw.strobePresent && rate != 0 ? lines : 0;
+    flash.uMaxShutterMainFlash =
+        static_cast<std::uint32_t>(std::uint64_t{config.pixelClock} * 8 / 1000);
+}
+
 } // namespace
 
 std::uint32_t CDSControllerBase::GetAEMaxGain(const Channel& chDescr,
@@ -151,34 +163,31 @@ void CDSControllerBase::AEContextsConfigure(Channel& chDescr, std::uint32_t conf
     }
 }
 
-/// The flash's frames must be over before the strobe tires.
 void CDSControllerBase::MainFlashConfigure(const Channel& chDescr, const sCICHwInfo& hw) {
-    const sCICConfigurationGet& config = chDescr.sensorConfig;
-    const std::uint32_t frameMs =
-        quotient(hw.strobeDuration, CStrobeDriver::strobe_hi_period_frames);
-    const std::uint32_t rate = quotient(frameMs + 999, frameMs);
-    const std::uint32_t lines = quotient(config.pixelClock, rate * config.lineLength) + 1;
-    const sAEMainFlashParams flash = {
+    sAEMainFlashParams flash = {
         .uMinRunCntPreflash1 = 4,
         .uMaxRunCntPreflash1 = 10,
         .uMinRunCntPreflash2 = 4,
         .uMaxRunCntPreflash2 = 10,
         .uTargetBrightnessMainFlash = 200,
         .uMinVirtFrmHeightMainFlash = 0,
-        .uMaxVirtFrmHeightMainFlash = hw.strobePresent && rate != 0 ? lines : 0,
+        .uMaxVirtFrmHeightMainFlash = 0, // see below
         .uMinExpAdjMainFlash = 1,
-        .uMaxShutterMainFlash =
-            static_cast<std::uint32_t>(std::uint64_t{config.pixelClock} * 8 / 1000),
+        .uMaxShutterMainFlash = 0, // likewise
         .uMaxAGainMainFlash = chDescr.aeGainCap,
         .uMaxDGainMainFlash = 256,
     };
+    main_flash_limit(flash, chDescr.sensorConfig, hw);
     must(chDescr.hAE->MainFlashParamsSet(chDescr.id, &flash, true));
 }
 
-void CDSControllerBase::MainFlashConfigure(const Channel& chDescr) {
+void CDSControllerBase::MainFlashLimit(const Channel& chDescr) {
     sCICHwInfo hw = {};
+    sAEMainFlashParams flash = {};
     must(chDescr.hIC->HwInfoGet(chDescr.id, &hw, false));
-    MainFlashConfigure(chDescr, hw);
+    must(chDescr.hAE->MainFlashParamsGet(chDescr.id, &flash));
+    main_flash_limit(flash, chDescr.sensorConfig, hw);
+    must(chDescr.hAE->MainFlashParamsSet(chDescr.id, &flash, true));
 }
 
 int CDSControllerBase::AEMinMaxFrameRateSet(Channel& chDescr, std::uint16_t fps, bool isMax) {

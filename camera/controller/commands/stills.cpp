@@ -93,7 +93,7 @@ int full_resolution_enable(BaseCall& call, const wire::Value<wire::u16>& mode) {
     const auto before = std::exchange(chDescr.quadraMode, mode.value);
     const int rc =
         chDescr.hIC->QudraFullResCaptureEnable(chDescr.id, eCICQudraFullCaptureMode{mode.value});
-    if (before == 1 && mode.value != 1) call.controller.MainFlashConfigure(chDescr);
+    if (before == 1 && mode.value != 1) call.controller.MainFlashLimit(chDescr);
     if (mode.value != 1) return rc;
     chDescr.hAE->ContextSwitchConfig(chDescr.id, eContextSwitchMode{0}, true);
     sCICHwInfo hw = {};
