@@ -30,15 +30,21 @@ ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, std::uint32_t list
     return weightsOf(wp, wp.chroma_log2_weight_denom, list, i);
 }
 
-/// The standard bounds the sum of two explicit weights.
-bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
-    const ReferenceWeights first = weightsOf(wp, 0, 0), second = weightsOf(wp, 1, 0);
-    for (std::uint32_t plane = 0; plane < 3; ++plane) {
-        const std::uint32_t denominator =
-            plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
-        const std::int32_t sum = first.factor[plane] + second.factor[plane];
-        if (sum < -128 || sum > (denominator == 7 ? 127 : 128)) return false;
-    }
+/// The standard bounds the sum of two explicit weights, whichever references a block takes.
+bool allowsBiprediction(const H264_SLICE_HEADER_PARAMS& slice) {
+    const MIREL_PRED_WEIGHT_TABLE& wp = slice.wp;
+    const auto isAllowed = [&](const ReferenceWeights& first, const ReferenceWeights& second) {
+        for (std::uint32_t plane = 0; plane < 3; ++plane) {
+            const std::uint32_t denominator =
+                plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
+            const std::int32_t sum = first.factor[plane] + second.factor[plane];
+            if (sum < -128 || sum > (denominator == 7 ? 127 : 128)) return false;
+        }
+        return true;
+    };
+    for (std::uint32_t i = 0; i < ReferenceCount(slice, 0); ++i)
+        for (std::uint32_t j = 0; j < ReferenceCount(slice, 1); ++j)
+            if (!isAllowed(weightsOf(wp, 0, i), weightsOf(wp, 1, j))) return false;
     return true;
 }
 
@@ -396,7 +402,7 @@ CAVCController::CandidateRow CAVCController::Candidates(const H264_SLICE_HEADER_
     constexpr std::uint32_t firstBipredictive = 16, lastBipredictive = 21;
     CandidateRow words = std::to_array(modeDecision.candidates[modes[slice.slice_type]][row]);
     if (slice.slice_type == SLICE_TYPE_B && pps.weighted_bipred_idc == 1 &&
-        !allowsBiprediction(slice.wp))
+        !allowsBiprediction(slice))
         for (std::uint32_t i = firstBipredictive; i <= lastBipredictive; ++i)
             words[i] &= ~1u;
     return words;

@@ -162,19 +162,27 @@ TEST_F(H264Registers, BehindARefusedFrameBothRunsOfASearchScaleIntoOnePicture) {
 
 /// The standard allows two weights of 64 with six bits, not with seven.
 TEST_F(H264Registers, TooLargeWeightsForbidBiprediction) {
-    for (const std::uint32_t bits : {6, 7}) {
+    const struct {
+        std::uint32_t bits;
+        std::int16_t ofSecond;
+        bool allowed;
+    } cases[] = {{6, 64, true}, {7, 64, false}, {6, 100, false}};
+    for (const auto& [bits, ofSecond, allowed] : cases) {
         chip::SessionSettings settings = small();
+        settings.rate_control = MIREL_RC_OFF;
         settings.b_frames = 1;
+        settings.references = 2;
         settings.adjust_init = [](uCMirelCmd& init) { init.avcInit.pps.weighted_bipred_idc = 1; };
-        settings.adjust_encode = [=](uCMirelCmd& it) {
+        settings.adjust_encode = [&](uCMirelCmd& it) {
             MIREL_PRED_WEIGHT_TABLE& wp = it.avcEncode.slice.wp;
             wp.luma_log2_weight_denom = bits, wp.chroma_log2_weight_denom = 6;
-            wp.luma_weight_l0_flag[0] = wp.luma_weight_l1_flag[0] = 1;
+            wp.luma_weight_l0_flag[0] = wp.luma_weight_l0_flag[1] = wp.luma_weight_l1_flag[0] = 1;
             wp.LumaWeightL0[0] = wp.LumaWeightL1[0] = 64;
+            wp.LumaWeightL0[1] = ofSecond;
         };
         Recording recording(system, settings);
-        ASSERT_TRUE(recording.record(3) && recording.stop()); // the B frame comes last
-        EXPECT_EQ(hardware.peek(reg::avc::candidates[16]) & 1, bits == 6) << bits;
+        ASSERT_TRUE(recording.record(5) && recording.stop()); // a B frame comes last
+        EXPECT_EQ(hardware.peek(reg::avc::candidates[16]) & 1, allowed) << bits << ofSecond;
     }
 }
 
