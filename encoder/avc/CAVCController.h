@@ -53,6 +53,7 @@ class CAVCController final : public CCodecController {
         std::uint32_t filteredVariance = 0;
         bool headersCounted[2] = {}; ///< the parameter sets' bits, by CRateControl::Engine
         FlatAreas flatAreas;
+        bool isSnrMode = false; ///< no QP is lowered for looks until the next I frame
     };
 
     /// The search's place in its frame.
@@ -179,7 +180,6 @@ class CAVCController final : public CCodecController {
     std::uint64_t dpbFingerprint = 0;        ///< of what they were made from
     std::unique_ptr<WriteBits> pSliceWriter; ///< usage mode 1
     StaticAreaLowering staticAreas;
-    bool isSnrMode = false; ///< no QP is lowered for looks until the next I frame
 
     /// Frames.
     Run runs[2];

@@ -138,8 +138,8 @@ void CAVCController::ChooseQpModulation(const Run& run) {
                       isFirst ? 6 : 8, qpModulation.lut);
     }
 
+    if (!LowersFlatAreas()) return;
     FlatAreas& flatAreas = CurrentPass().flatAreas;
-    if (!flatAreas.IsOn() || isSnrMode) return;
     qpModulation.flatAreas =
         flatAreas.Lowering(qpModulation.lut, frame.qp, frame.previousQp, frame.isIntra);
     if (video.rc.bPerceptualQualityOptimization)
@@ -155,7 +155,8 @@ void CAVCController::ChooseQpModulation(const Run& run) {
 }
 
 bool CAVCController::LowersFlatAreas() const {
-    return !isSnrMode && passes[EncCommParams.lookAheadPassRcIndex].flatAreas.IsOn();
+    const Pass& pass = passes[EncCommParams.lookAheadPassRcIndex];
+    return !pass.isSnrMode && pass.flatAreas.IsOn();
 }
 
 std::uint32_t CAVCController::Features(const Run& run) const {

@@ -55,7 +55,7 @@ void CAVCController::setPipe(Run& run) {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     hw::write(reg::common::pipeEnable, 1);
     if (run.slice->slice_type == SLICE_TYPE_I) {
-        isSnrMode = picture.snrMode > 0;
+        CurrentPass().isSnrMode = picture.snrMode > 0;
         const bool isFlat = LowersFlatAreas();
         encoderDebug("SNRModeDebug AVC: F %d Mode %d FA %d EL %d\n", picture.sFrameInfo.frameNumber,
                      picture.snrMode, isFlat, isFlat && video.rc.bPerceptualQualityOptimization);

@@ -42,7 +42,6 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
     inferAbsentFields(sps);
     widthInMbs = sps.pic_width_in_mbs_minus1 + 1;
     heightInMbs = sps.pic_height_in_map_units_minus1 + 1;
-    isSnrMode = false;
 
     if ((status = CheckParameters()) != MIREL_STATUS_SUCCESS) return status;
     if (!staticAreas.Start(video.rc, widthInMbs, heightInMbs, priority - 2)) return kInvalid;

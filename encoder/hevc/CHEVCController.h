@@ -77,6 +77,7 @@ class CHEVCController final : public CCodecController {
         std::uint32_t varianceSum = 0;
         bool headersPending = true; ///< rate control hasn't counted the parameter sets yet
         bool awaitsIdr = false;     ///< the last one was refused
+        bool isSnrMode = false;     ///< no QP is lowered for looks until the next I frame
         HevcQpModulation modulation;
     };
 
@@ -287,7 +288,7 @@ class CHEVCController final : public CCodecController {
     std::uint64_t dpbFingerprint = 0; ///< of what they were made from
     HevcReferenceSets referenceSets;
     QpSwitches askedSwitches = {};
-    QpSwitches switches = {}; ///< fewer of them while the host wants the best signal-to-noise ratio
+    QpSwitches switches = {}; ///< the frame's: fewer in the pass's SNR mode
     StaticAreaMaps staticAreas;
     std::unique_ptr<std::uint32_t[]> pBlkSsdBuffers;
     StitchingArguments* pStitchingPtr = nullptr;

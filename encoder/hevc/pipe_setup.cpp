@@ -71,6 +71,7 @@ void CHEVCController::setPipe(Run& run) {
 /// For a P frame behind a P frame that was set up alike: the units have all the rest.
 void CHEVCController::setPipe4PFrame(Run& run) {
     encoderDebug("+ CHEVCController::setPipe4PFrame\n");
+    FollowSnrMode(run);
     hw::write(reg::common::pipeStart, PipeStartWord(pipeContext, search.context));
     SetFrameWords(run);
     StartPipeHardware(run);
@@ -108,11 +109,14 @@ void CHEVCController::SetFrameWords(Run& run) const {
 /// frame to another.
 void CHEVCController::FollowSnrMode(const Run& run) {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
-    if (!picture.bSnrMode || !run.IsIntra() || video.rc.bQPModOption) return;
+    const bool decides = picture.bSnrMode && run.IsIntra() && !video.rc.bQPModOption;
+    bool& isSnrMode = CurrentPass().isSnrMode;
+    if (decides) isSnrMode = picture.snrMode >= 1;
     switches = askedSwitches;
-    if (picture.snrMode >= 1)
+    if (isSnrMode)
         switches.staticAreas = switches.bFlatAreaLowQpEn = switches.faQPModOption =
             switches.bExtremeLumaQPModEn = switches.lvQPMod = false;
+    if (!decides) return;
     encoderDebug("SNRModeDebug F %d Mode %d FA %d UFA %d EL %d LV %d DR %d\n", run.FrameNumber(),
                  picture.snrMode, switches.bFlatAreaLowQpEn, switches.faQPModOption,
                  switches.bExtremeLumaQPModEn, switches.lvQPMod, switches.deRQPMod);

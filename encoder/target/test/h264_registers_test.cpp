@@ -245,6 +245,27 @@ TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
 }
 
 /// The first pass would write over the history that the second reads next.
+/// The first pass is a frame ahead, and comes to the next I frame earlier.
+TEST_F(H264Registers, EachPassLowersFlatAreasUntilItsOwnNextIFrame) {
+    std::string lowers;
+    atEachRunsEnd([&] {
+        lowers += inputWord(offsetof(avc_block::MbInput, qpFeatures)) & 1 << 7 ? 'L' : '-';
+    });
+    chip::SessionSettings settings = small();
+    settings.rate_control = MIREL_RC_ON;
+    settings.look_ahead = 1;
+    settings.idr_period = 2;
+    settings.adjust_init = [](uCMirelCmd& init) {
+        video_of(init).rc.bEnableQPMod = video_of(init).rc.bFlatAreaLowQpEn = 1;
+    };
+    settings.adjust_encode = [](uCMirelCmd& it) {
+        it.avcEncode.picture.snrMode = it.avcEncode.picture.sFrameInfo.frameNumber >= 2;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(4));
+    EXPECT_EQ(lowers, "LLL-L---");
+}
+
 TEST_F(H264Registers, OnlyTheFinalPassReadsAndWritesHistories) {
     constexpr std::uint32_t size = 4096;
     const chip::SharedMemory memory = machine.lend(2 * size);

@@ -356,6 +356,31 @@ TEST_F(HevcRegisters, KeepTheHostsThresholds) {
     }
 }
 
+/// The first pass is a frame ahead, and comes to the next I frame earlier.
+TEST_F(HevcRegisters, LowerFlatAreasUntilThePassesOwnNextIFrame) {
+    std::string lowers;
+    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
+        if (address == reg::common::interruptStatus && value == reg::common::done::hevcPipe)
+            lowers += dataWord(reg::mcpu::mbInput, 1) & 1 << 7 ? 'L' : '-';
+    });
+    chip::SessionSettings settings = with(
+        [](uCMirelCmd& init) {
+            video_of(init).rc.bEnableQPMod = video_of(init).rc.bFlatAreaLowQpEn = 1;
+        },
+        [](uCMirelCmd& it) {
+            MIREL_PICMGMT_PARAMS& picture = it.hevcEncode.picture;
+            picture.bSnrMode = 1;
+            picture.snrMode = picture.sFrameInfo.frameNumber >= 2;
+        });
+    settings.rate_control = MIREL_RC_ON;
+    settings.look_ahead = 1;
+    settings.idr_period = 2;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(4));
+    EXPECT_EQ(lowers, "LLL-L---");
+    hardware.watch({});
+}
+
 /// A wide picture's map has a bit for four macroblocks.
 TEST_F(HevcRegisters, LowerNothingWhenMoreIsStillThanTheHostAllows) {
     const chip::SharedMemory map = machine.lend(2 * 4);
