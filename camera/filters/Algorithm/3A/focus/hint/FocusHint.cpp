@@ -38,6 +38,8 @@ SearchedTarget searched_target(const sMetaData& meta) {
 
 float diagonal_of(float width, float height) { return std::sqrt(width * width + height * height); }
 
+bool is_busy(const HintFrame& frame) { return frame.searching || frame.meta.af.focusStatus != 0; }
+
 /// In another light, such as behind a hand, the lens has found a place for another scene.
 bool is_same_light(u32 before, u32 after) {
     constexpr u32 step = 2; // in the dark, lux are coarse
@@ -50,7 +52,7 @@ bool is_same_light(u32 before, u32 after) {
 bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
-    if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
+    if (is_busy(frame) || (first && frame.phaseInProcess)) {
         if (frame.searching) {
             if (!luxAtSearch_) luxAtSearch_ = lux;
             hasLightChanged_ |= !is_same_light(*luxAtSearch_, lux);
@@ -108,7 +110,8 @@ void FocusHint::TrackTarget(const HintFrame& frame) {
     const bool present = has_target(frame.stats);
     target.sizeSimilar = present && then >= size * share && size >= then * share;
     if (present && !target.present) marks.targetAppeared = true;
-    target.present = present;
+    // While the lens moves, only a large face is measured: one that is missing may still be there.
+    target.present = present || (target.present && is_busy(frame));
     if (marks.targetAppeared) tuning.outOfBandFrames = frames_after_appearing;
 }
 
@@ -267,9 +270,11 @@ bool FocusHint::DecideV1(const HintFrame& frame) {
 std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
     const SearchedTarget searched = searched_target(frame.meta);
     const u32 height = frame.stats.faceAFSize.height, then = searched.height;
+    const bool was = target.present;
     target.present = frame.stats.faceAFWindow != FE_STATS_NO_WINDOW && height != 0;
     if (!target.present) return {};
-    if (searched.window == FE_STATS_NO_WINDOW || then == 0) return true;
+    // Peak tracking remembers what its last step has seen, which may lack the face.
+    if (searched.window == FE_STATS_NO_WINDOW || (then == 0 && !was)) return true;
     const u32 percent = tuning.sizeSimilarity;
     if (percent * height / 100 >= then || percent * then / 100 >= height)
         return marks.roleChange ? std::optional(true) : std::nullopt;

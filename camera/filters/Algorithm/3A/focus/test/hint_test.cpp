@@ -150,6 +150,28 @@ TEST(Hint, AFaceStartsASearchWhenItComesAndIsGivenRoomWhileItKeepsItsSize) {
     EXPECT_EQ(second.due_in(40), 2);
 }
 
+/// While the lens moves, only a large face is measured.
+TEST(Hint, AFaceThatIsMissingDuringASearchIsntNewBehindIt) {
+    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+        Watcher it(version);
+        it.show_face(100);
+        EXPECT_NE(it.due_in(20), 0);
+        it.frame.searching = true;
+        it.stats.faceAFSize = {};
+        EXPECT_EQ(it.due_in(20), 0);
+        // Peak tracking remembers what its last step has seen, a search what its first has.
+        it.searched_face(version == HintVersion::v1 ? 0 : 100);
+        it.frame.searching = false;
+        it.show_face(100);
+        EXPECT_EQ(it.due_in(60), 0);
+
+        it.stats.faceAFSize = {};
+        it.due_in(20);
+        it.show_face(100);
+        EXPECT_NE(it.due_in(20), 0) << "it has been away";
+    }
+}
+
 TEST(Hint, AFacesOwnWindowIsWatchedWhicheverItIs) {
     for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
         Watcher it(version, 16);
