@@ -57,7 +57,6 @@ struct sToneCurveRequest {
 /// A cell of the grid is a curve, and may have a colour matrix behind it. The grid has a border:
 /// one cell before the blocks and two behind them.
 inline constexpr std::uint16_t LTM_CURVE_ENTRIES = 33, LTM_CCM_CELL_ENTRIES = 60, LTM_BORDER = 3;
-inline constexpr std::uint32_t LTM_MODE_GLOBAL_CURVE = 3;
 inline constexpr std::uint16_t LTM_NO_COMPENSATION = 16384; ///< the gain of all tables
 
 struct sLTMMetaData {

@@ -52,10 +52,8 @@ void FrameSetup::LTMSetup() {
     block.LTMLumaShiftSet(noi.ccmHalfScale ? 10 : 11);
     d.dmaEnable[DMA_LTM_GRID] = ltm.ltmOn;
 
-    const bool lifted = tables != nullptr && tables->meta.mode == LTM_MODE_GLOBAL_CURVE;
-    drv.hNoiDrv.CSCOffsetSet(NOI_PROC_CSC4, filled<s32, 3>(0).data(),
-                             filled<s32, 3>(lifted ? 4096 : 0).data());
-    block.CLUTBypass(frame.monochrome() || !(lifted || noi.ccmHalfScale));
+    drv.hNoiDrv.CSCOffsetSet(NOI_PROC_CSC4, filled<s32, 3>(0).data(), filled<s32, 3>(0).data());
+    block.CLUTBypass(frame.monochrome() || !noi.ccmHalfScale);
     meta.proc.ccmHalfScaleOut = noi.ccmHalfScale;
     block.GOC2GainsSet(
         filled<u32, 3>(tables != nullptr ? capped<u16>(4u * tables->meta.outputGain) : 4096)

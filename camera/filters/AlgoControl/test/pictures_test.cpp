@@ -623,21 +623,37 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
     });
 }
 
+/// Tables that change next to nothing.
+sLTMMetaData& straight_tones(void* data) {
+    constexpr std::uint16_t slope = 2000;
+    tables_for(0)(data);
+    auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
+    const std::size_t row = tables.meta.stride / 2;
+    for (std::size_t i = 0; i < std::size(tables.luts); ++i)
+        tables.luts[i] = std::uint16_t(i % row % LTM_CURVE_ENTRIES * slope);
+    for (std::size_t i = 0; i < tables.ltmGlobalLUT.size(); ++i)
+        tables.ltmGlobalLUT[i] = std::uint16_t(i * 255);
+    return tables.meta;
+}
+
+TEST_F(AlgoPictures, TheModeInWhichTonesWereMappedChangesNoColour) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto columns = [&](std::uint32_t mode) {
+            channel.Give(CALGOCONTROL_INPUT_LTM,
+                         [=](void* data) { straight_tones(data).mode = mode; });
+            return channel.Process(colourful).columns();
+        };
+        EXPECT_EQ(columns(3), columns(4));
+    });
+}
+
 /// The newest tone tables are those of the frame that was sent before it.
 TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMadeFor) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.LTMMetaDataConfig(0, true);
         const auto give_tones = [&](std::uint32_t microseconds) {
             channel.Give(CALGOCONTROL_INPUT_LTM, [=](void* data) {
-                constexpr std::uint16_t slope = 2000;
-                tables_for(0)(data);
-                auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
-                tables.meta.exposureProduct = 256ull * 256 * microseconds;
-                const std::size_t row = tables.meta.stride / 2;
-                for (std::size_t i = 0; i < std::size(tables.luts); ++i)
-                    tables.luts[i] = std::uint16_t(i % row % LTM_CURVE_ENTRIES * slope);
-                for (std::size_t i = 0; i < tables.ltmGlobalLUT.size(); ++i)
-                    tables.ltmGlobalLUT[i] = std::uint16_t(i * 255);
+                straight_tones(data).exposureProduct = 256ull * 256 * microseconds;
             });
         };
         give_tones(10'000);
