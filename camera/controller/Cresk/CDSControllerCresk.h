@@ -144,7 +144,7 @@ class CDSControllerCresk : public CDSControllerBase {
     int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) override;
     /// Gives a stream the last zoom again, from crops or for outputs that have changed.
     int ZoomApplyAgain(Channel& chDescr);
-    int StatisticsFollowPreview(const Channel& chDescr);
+    int StatisticsFollowPreview(Channel& chDescr);
 
     // --- statistics.cpp ---
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
@@ -254,6 +254,7 @@ class CDSControllerCresk : public CDSControllerBase {
     int ApplySynchronziedZoomFactor(std::span<const ZoomOfMember> group);
     int ZoomSet(Channel& chDescr, std::uint16_t zoom, bool keepCrop, AxisFactors axisFactors);
     int ProcessSyncGroupZoomCommand(std::span<const ZoomOfMember> group);
+    int StatisticsZoom(const Channel& chDescr);
     bool ZoomIsPending(const Channel& chDescr) const;
     void PendingZoomApply(Channel& chDescr);
 

@@ -86,6 +86,7 @@ struct DscActions {
         if (own.standby) {
             it.hTimeMachine->Awake(own.id);
             own.bStatWindowsSet ? it.StatisticsApply(own) : it.StatisticsRestore(own);
+            if (std::exchange(own.bStatZoomWaits, false)) must(it.StatisticsZoom(own));
             if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);

@@ -147,7 +147,13 @@ int CDSControllerCresk::ApplySynchronziedZoomFactor(std::span<const ZoomOfMember
     return rc;
 }
 
-int CDSControllerCresk::StatisticsFollowPreview(const Channel& chDescr) {
+int CDSControllerCresk::StatisticsFollowPreview(Channel& chDescr) {
+    // At rest no frame empties the filter's queue, and a pinch would fill it.
+    chDescr.bStatZoomWaits = chDescr.standby;
+    return chDescr.standby ? 0 : StatisticsZoom(chDescr);
+}
+
+int CDSControllerCresk::StatisticsZoom(const Channel& chDescr) {
     if (!SlotIsFree(chDescr.id)) return 0; // it rests while another camera has its engine
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[chDescr.id];
     const sBTRect& frame = chDescr.sensorRect;

@@ -174,6 +174,32 @@ TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
     }
 }
 
+/// A pinch has more steps than there are records for what waits for a camera's next frame.
+TEST_F(Zooming, ACameraThatWakesMeasuresWhatItsZoomShowsByThen) {
+    using namespace isp::statistics;
+    constexpr std::uint16_t last = 0x800, steps = 120;
+    const auto measured = [this] {
+        EXPECT_TRUE(stream.wait_for_pictures(3));
+        std::vector<std::uint32_t> ends;
+        for (const isp::Region& region : {tiles::region, histogram.region})
+            ends.push_back(get(system.board.isp().bank(0), region.end.in(bases[0]).x));
+        return ends;
+    };
+    const auto whole = measured();
+    ASSERT_TRUE(zoom(last));
+    const auto zoomed = measured();
+    EXPECT_LT(zoomed, whole);
+    ASSERT_TRUE(zoom(0x400));
+    EXPECT_EQ(measured(), whole);
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    pass(200);
+    for (std::uint16_t left = steps; left-- > 0;)
+        ASSERT_TRUE(zoom(last - 8 * left)) << left;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
+    EXPECT_EQ(measured(), zoomed);
+}
+
 TEST_F(Zooming, AnOutputThatIsOnlySwitchedOnAgainIsThePreviewAgain) {
     const auto window_of_stream = [&] {
         EXPECT_TRUE(camera.ask<CISP_CMD_CH_START>(wide));
