@@ -34,11 +34,11 @@ void make_built_in(std::uint32_t channel, ProfileSetRecord& set) {
 }
 
 /// Where the middles of a thumbnail's blocks lie on the sensor.
-lsc::Axis block_centres(std::uint32_t length, std::uint32_t block, std::uint32_t scale,
-                        std::uint8_t shift) {
+lsc::Axis block_centres(std::uint32_t origin, std::uint32_t length, std::uint32_t block,
+                        std::uint32_t scale, std::uint8_t shift) {
     if (block == 0 || shift >= 32 || scale >> shift == 0) return {};
     const std::uint32_t step = std::min((block << 16) / (scale >> shift), 0xFFFFu);
-    return {step / 2, step, length / block};
+    return {origin + step / 2, step, length / block};
 }
 
 } // namespace
@@ -113,8 +113,8 @@ void CAdaptiveLS2::PrepareResamplers() {
 
 bool CAdaptiveLS2::prepareThumbnailGainMaps(const ThumbnailGeometry& it) {
     if (thumbnail_ == it) return true;
-    const lsc::Axis x = block_centres(it.width, it.blockWidth, it.scaleX, it.shiftX);
-    const lsc::Axis y = block_centres(it.height, it.blockHeight, it.scaleY, it.shiftY);
+    const lsc::Axis x = block_centres(it.originX, it.width, it.blockWidth, it.scaleX, it.shiftX);
+    const lsc::Axis y = block_centres(it.originY, it.height, it.blockHeight, it.scaleY, it.shiftY);
     if (gridX_.count == 0 || x.count == 0 || x.count > 32 || y.count == 0 || y.count > 24)
         return false;
     // A search under way has its ratios by the old blocks.

@@ -15,6 +15,7 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
         std::uint16_t width, height, blockWidth, blockHeight;
         std::uint8_t shiftX, shiftY;
         std::uint32_t scaleX, scaleY; ///< of the picture against the sensor; 16 fraction bits
+        std::uint32_t originX = 0, originY = 0; ///< the picture's, on the sensor
         bool operator==(const ThumbnailGeometry&) const = default;
     };
 

@@ -169,6 +169,32 @@ TEST_F(ShadingFilter, ThumbnailsChooseAProfile) {
     });
 }
 
+TEST_F(ShadingFilter, AThumbnailOfTheSensorsMiddleIsComparedWithTheProfilesMiddle) {
+    with([](ShadingStation& it) {
+        using namespace shading_test;
+        constexpr int top = 378, lamp = 2;
+        // One profile is the lamp's. The next has the same shape, but further up.
+        const auto set = profiles();
+        sALSDecomp& red = set->colours[0];
+        for (int i = 0; i < set->gridWidth * set->gridHeight; ++i) {
+            const int x = set->gridX[i % set->gridWidth], y = set->gridY[i / set->gridWidth];
+            red.basis[1][i] = std::uint16_t(32768 * (gain_at(LS_PLANE_GR, x, y + top) - 1));
+        }
+        red.coefficients[0][1] = red.coefficients[1][2] = std::exchange(red.coefficients[0][2], 0);
+        it.filter.ALSEnableSet(true, CISP_ALS_METHOD_PROFILES, true);
+        EXPECT_EQ(it.filter.ALS2ProfileSet(set.get()), 0);
+
+        sLSParamsCropped middle = whole_sensor();
+        middle.cropY = top;
+        middle.cropSize.height -= 2 * top;
+        it.crop(middle);
+        it.gather(lamp, 0, top);
+        it.thumbnail();
+        it.frame();
+        EXPECT_EQ(it.frame()->state.als2.history[0], 1);
+    });
+}
+
 TEST_F(ShadingFilter, ACropIsNeverLost) {
     with([](ShadingStation& it) {
         const auto interval = [](const sLensShadingMeta* record) {

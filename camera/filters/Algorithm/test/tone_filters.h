@@ -89,12 +89,12 @@ struct ShadingStation : Station<CLSC2, sLensShadingMeta, 2> {
         return answer();
     }
     /// Measures a grey wall under one of the lamps, without their correction. The sensor may halve
-    /// its picture.
-    void gather(int lamp, std::uint8_t binning = 0) {
+    /// its picture, or leave rows out above and below it.
+    void gather(int lamp, std::uint8_t binning = 0, int top = 0) {
         meta.binW = meta.binH = binning;
         auto& it = *statistics.as<_FE_3A_Stats_Fiske>();
         it.thumbnailSize.width = shading_test::width >> binning;
-        it.thumbnailSize.height = shading_test::height >> binning;
+        it.thumbnailSize.height = std::uint16_t((shading_test::height - 2 * top) >> binning);
         it.thumbnailDownsampleX = it.thumbnailDownsampleY = 126 >> binning;
         it.scaleX = it.scaleY = 65536;
         it.thumbnailTotal = 4;
@@ -103,7 +103,7 @@ struct ShadingStation : Station<CLSC2, sLensShadingMeta, 2> {
         for (int pixel = 0; pixel < 768; ++pixel, sample += 4) {
             std::fill_n(sample, 4, 20000);
             sample[0] = std::uint16_t(20000 / shading_test::lamp_gain(lamp, 63 + pixel % 32 * 126,
-                                                                      63 + pixel / 32 * 126));
+                                                                      top + 63 + pixel / 32 * 126));
         }
     }
     void thumbnail() {
