@@ -33,7 +33,7 @@ void host_block_preset(const HostBlock& block) {
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) ae->irValueA = -1, ae->aeValid = 0;
     if (auto* const af = block.section<sCIspMetaDataSharedAF>())
         af->scoresValid = af->metaDataValid = af->late = 0;
-    if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = 0;
+    if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = awb->slaveCount = 0;
     if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
         motion->kind = 1, motion->count = 0;
     if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>()) warp->count = 0;

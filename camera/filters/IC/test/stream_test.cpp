@@ -84,7 +84,7 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
 }
 
 /// The host's buffers come back with what an earlier frame has left in them.
-TEST_F(Capture, WithoutALensThereAreNoSamplesOfIt) {
+TEST_F(Capture, WithoutALensOrAPartnerTheHostHearsOfNone) {
     with_camera([&](RawCamera& camera) {
         constexpr int more_than_there_are_buffers = 14;
         for (const std::uint32_t section :
@@ -98,6 +98,8 @@ TEST_F(Capture, WithoutALensThereAreNoSamplesOfIt) {
             auto& motion = *frame.block().section<sCIspMetaDataSharedMotionStats>();
             EXPECT_EQ(std::exchange(samples.count, 1), 0) << i;
             EXPECT_EQ(std::exchange(motion.valid, 1), 0) << i;
+            auto& balance = *frame.block().section<sCIspMetaDataSharedAWB>();
+            EXPECT_EQ(std::exchange(balance.slaveCount, 1), 0) << i;
         }
     });
 }
