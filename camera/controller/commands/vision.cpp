@@ -193,6 +193,12 @@ int odometry_suspend(FiskeCall& call, const wire::Value<wire::u32>& suspend) {
     return 0;
 }
 
+/// Which output's pictures odometry has when they aren't made smaller. It needn't be the preview.
+ePreviewScaler odometry_source(const sDSCChannelInfo& chDescr) {
+    const auto [first, second, ycc] = chDescr.outputsOn;
+    return ePreviewScaler{second ? 1u : ycc && !first ? chDescr.ycc : 0u};
+}
+
 int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answer) {
     const sDSCChannelInfo& chDescr = call.channel;
     const auto& graph = static_cast<const CImageFlowFiske&>(*call.controller.hFlow);
@@ -201,10 +207,9 @@ int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answe
                                                                     chDescr.vioDownScaleFactor);
     const int halvings = std::countr_zero(std::uint32_t{chDescr.vioDownScaleFactor} >> 10);
     const std::size_t stride =
-        rc != 0 ? 0
-        : halvings == 0
-            ? graph.PreviewOutputStrideGet(chDescr.id, ePreviewScaler{chDescr.besOutSel})
-            : graph.AuxSclPYRYOutputStrideGet(static_cast<std::size_t>(halvings - 1));
+        rc != 0         ? 0
+        : halvings == 0 ? graph.PreviewOutputStrideGet(chDescr.id, odometry_source(chDescr))
+                        : graph.AuxSclPYRYOutputStrideGet(static_cast<std::size_t>(halvings - 1));
     answer.value = {info.format, info.width, static_cast<std::uint32_t>(stride), info.height};
     call.Echo("VIO input format %d [%d, %d], stride[%d] %zu rc= %d\n", info.format, info.width,
               info.height, std::max(halvings - 1, 0), stride, rc);

@@ -153,6 +153,17 @@ TEST_F(Odometry, ItsPicturesAreAsLargeAsTheHostIsToldAlsoBehindASleep) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Odometry, TheHostIsToldOfTheOutputThatItsPicturesComeFrom) {
+    set_detail(chip::Detail::none);
+    const std::uint32_t size = sections(chip::general_process::key_bytes(most), 0, 0);
+    ASSERT_TRUE(stream.set_output(stream.second, 320, 240) && start(size, 1));
+    const auto told = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
+    EXPECT_THAT((std::array{told.width, told.height, told.stride}),
+                testing::ElementsAre(320, 240, 320));
+    EXPECT_FALSE(next().bytes.empty());
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
     set_detail(chip::Detail::none);
     ASSERT_TRUE(stream.configure(binned, 528, 378));

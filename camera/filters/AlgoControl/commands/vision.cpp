@@ -42,8 +42,8 @@ sRectSize BaseBeside(const Descr& d, sRectSize size, const sBTRect& crop) {
     return {size.width & ~3u, size.height & ~3u};
 }
 
-/// Empty without an output.
-sRectSize PyramidBase(const Descr& d, bool reduced) {
+/// Of the picture that odometry has, or whose pyramid it has; empty without an output.
+sRectSize OdometryBase(const Descr& d, bool reduced) {
     const BESParams& bes = d.paramBES;
     const auto traced = [&](const char* from, const sBTRect& crop, sRectSize size) {
         ALGO_TRACE(d, " InCrop[%s]:w=%d,h=%d,out:w=%d,h=%d", from, crop.width, crop.height,
@@ -56,11 +56,13 @@ sRectSize PyramidBase(const Descr& d, bool reduced) {
     };
     const sBTRect& tap = d.paramNoiClr.clrProcCroppedRect[ALGOCTRL_FLOW_VIDEO];
     const BESParams::Output &first = bes.output[0], &second = bes.output[1];
-    if (bes.pyramid.inWidth != 0 && bes.pyramid.inHeight != 0)
+    if (reduced && bes.pyramid.inWidth != 0 && bes.pyramid.inHeight != 0)
         return {bes.pyramid.inWidth, bes.pyramid.inHeight};
     if (bes.outEnable[1])
         return traced("AuxScl", bes.cropRect[1], {second.outWidth, second.outHeight});
-    if (d.paramNoiClr.streamYCCTapEnable) return beside("ClrBe", tap, {tap.width, tap.height});
+    // The colour block's picture is only taken where there is no other.
+    if (d.paramNoiClr.streamYCCTapEnable && (reduced || !bes.outEnable[0]))
+        return beside("ClrBe", tap, {tap.width, tap.height});
     if (!bes.outEnable[0]) return {};
     return beside("BesScl", bes.cropRect[0],
                   {first.outWidth, u32{first.outHeight} + first.paddingRows});
@@ -70,7 +72,7 @@ sRectSize PyramidBase(const Descr& d, bool reduced) {
 void PYRVIOOutputConfig(Descr& d, sPyrVioOutputConfigInfo& info, u16 downScale, u16& status) {
     const u32 factor = downScale >> 10;
     ALGO_REQUIRE(d, factor <= 16);
-    sRectSize size = PyramidBase(d, factor != 1);
+    sRectSize size = OdometryBase(d, factor != 1);
     if (size.width == 0) {
         PELLUM_ALGO_ERROR(d.owner->DbgLevelGet(), "No output is enabled!");
         status = 0xFFFF;

@@ -263,8 +263,22 @@ TEST_F(AlgoCommands, OdometrysLevelFollowsTheOutputAndItsCrop) {
         EXPECT_EQ(level({1920, 1080}, 8, {1920, 1080}, 4), Size(480, 272));
         EXPECT_EQ(level({4032, 3024}, 0, {4032, 3024}, 2), Size(2016, 1512));
         EXPECT_EQ(level({1000, 700}, 0, {2200, 1600}, 2), Size(550, 400));
+
+        // The picture itself isn't the pyramid's base, which may be larger.
+        constexpr sSize16 preview = {channel.previewWidth, channel.previewHeight};
+        constexpr sRectSize crop = {channel.width, channel.height};
+        channel.algo.ClrProcOutputEnable(0, true, 0);
+        EXPECT_EQ(level(preview, 0, crop, 1), Size(288, 216));
+        channel.algo.ClrProcOutputEnable(0, false, 0);
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
-        EXPECT_EQ(level({1000, 700}, 0, {2200, 1600}, 2), Size(0, 0));
+        EXPECT_EQ(level(preview, 0, crop, 1), Size(0, 0));
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, true, 0);
+        channel.algo.AuxSclPyrConfig(0, true, true, 3);
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        for (int frame = 0; frame < 2; ++frame)
+            channel.Process();
+        EXPECT_EQ(channel.Descriptor().paramBES.pyramid.inWidth, 576);
+        EXPECT_EQ(level(preview, 0, crop, 1), Size(288, 216));
     });
 }
 
