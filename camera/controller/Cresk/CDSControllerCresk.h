@@ -211,7 +211,6 @@ class CDSControllerCresk : public CDSControllerBase {
     Change StartChangeOf(const Channel& chDescr) const;
     bool FilmMeetsInfrared(std::size_t ch) const;
     bool PreviewFitsSource(const Channel& chDescr) const;
-    int PyramidRequest(const Channel& chDescr);
     void PowerSet(const Channel& chDescr, bool on);
     void StatisticsPipesChoose(const Channel& chDescr);
     void MasterExposureHold(const Channel& chDescr);

@@ -246,16 +246,6 @@ bool CDSControllerCresk::PreviewFitsSource(const Channel& chDescr) const {
     return height <= most;
 }
 
-int CDSControllerCresk::PyramidRequest(const Channel& chDescr) {
-    if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && groups.bMirrokPair)) return 0;
-    const sRectSize size = GetMaxFESOutputSize();
-    const bool chroma = chDescr.auxSclPyrParam0 != 0;
-    if (hFlow->RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
-                                       chDescr.auxSclPyrParam1, chDescr.PyramidFormat()) != 0)
-        return -1;
-    return hAlgoControl->AuxSclPyrConfig(chDescr.id, true, chroma, chDescr.auxSclPyrParam1);
-}
-
 void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
     CPowerSupply* const supply = CPowerSupply::instance;
     if (supply == nullptr) return;

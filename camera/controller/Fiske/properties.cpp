@@ -206,24 +206,20 @@ int noise_band(Access& it) {
                                                   it.bits(0, 8), it.bits(8, 8), it.bits(16, 4));
 }
 
-int pyramid_set(Access& it, bool enable, std::uint8_t chroma, std::uint8_t levels) {
-    it.channel.bAuxSclPyrEn = enable;
-    it.channel.auxSclPyrParam0 = chroma;
-    it.channel.auxSclPyrParam1 = levels;
-    return it.controller.hAlgoControl->AuxSclPyrConfig(it.channel.id, enable, chroma != 0, levels);
-}
-
 int whole_pyramid(Access& it) {
     PELLUM_MESSAGE(it.controller.DbgLevelGet(), "Auxscl_Pyr_Enable %d", it.value);
-    return it.value != 0 ? pyramid_set(it, true, 1, 4) : pyramid_set(it, false, 0, 0);
+    return it.value != 0 ? it.controller.PyramidSet(it.channel, true, 1, 4)
+                         : it.controller.PyramidSet(it.channel, false, 0, 0);
 }
 
 int odometry_pyramid(Access& it) {
-    const Channel& chDescr = it.channel;
+    Channel& chDescr = it.channel;
     PELLUM_MESSAGE(it.controller.DbgLevelGet(), "Auxscl_Pyr_Enable_Vio %d", it.value);
-    if (it.value == 0 || chDescr.bAuxSclPyrEn) return pyramid_set(it, false, 0, 0);
+    if (it.value == 0 || chDescr.bAuxSclPyrEn)
+        return it.controller.PyramidSet(chDescr, false, 0, 0);
     if (chDescr.auxSclPyrParam1 == 0) return it.Refuse("no pyramid has been configured");
-    return pyramid_set(it, true, chDescr.auxSclPyrParam0, chDescr.auxSclPyrParam1);
+    return it.controller.PyramidSet(chDescr, true, chDescr.auxSclPyrParam0,
+                                    chDescr.auxSclPyrParam1);
 }
 
 int distortion_tiles(Access& it) {
@@ -264,9 +260,9 @@ int face_pool_fit(Access& it) {
 int scene_analysis(Access& it) {
     const std::uint32_t on = it.bits(0, 1);
     it.channel.kestoForceEnable = false;
-    const int rc = it.controller.PropertyWrite(it.channel.id, pyramid, on);
+    if (const int rc = it.controller.PropertyWrite(it.channel.id, pyramid, on); rc != 0) return rc;
     it.controller.hFlow->ConfigKesto(static_cast<int>(on), it.channel.id);
-    return rc | it.controller.PropertyWrite(it.channel.id, scene_attributes_test, it.value);
+    return it.controller.PropertyWrite(it.channel.id, scene_attributes_test, it.value);
 }
 
 int depth_buffers(Access& it) {

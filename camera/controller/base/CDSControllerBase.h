@@ -160,6 +160,9 @@ class CDSControllerBase : public CObject {
     // --- outputs: the generation programs them ---
     virtual int OutputConfigSet(Channel& chDescr) = 0;
     virtual int OutputCropSet(Channel& chDescr, eBackEndOutput output) = 0;
+    /// Without memory for its buffers the pyramid stays as it is. They come with the stream's
+    /// start, or now if that has been.
+    int PyramidSet(Channel& chDescr, bool enable, std::uint8_t chroma, std::uint8_t levels);
 
     // --- raw frames from the host: reprocessing.cpp ---
     virtual int RawReprocessEnable(std::size_t ch, bool enable) = 0;
@@ -291,6 +294,7 @@ class CDSControllerBase : public CObject {
     bool LocalRawPoolSuffices(const Channel& chDescr) const;
     /// Whether frames fit the buffers that the raw pool describes.
     bool RawPoolFits(const Channel& chDescr) const;
+    int PyramidRequest(const Channel& chDescr);
     void MasterChannelReset(std::size_t ch);
 
     virtual int DetermineFlowType(Channel& chDescr) = 0;

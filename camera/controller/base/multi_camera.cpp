@@ -9,11 +9,13 @@
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/traits/board_traits.h"
 #include "camera/wire/properties.h"
 
 #include <bit>
+#include <tuple>
 
 using camera::has_channel, camera::must;
 
@@ -204,6 +206,29 @@ int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
 /// Of any camera: they share the pyramid's buffers, and others may start while one has them.
 sRectSize CDSControllerBase::GetMaxFESOutputSize() const {
     return {pSysConfigurator->MaxFESOutputWidthGet(), pSysConfigurator->MaxFESOutputHeightGet()};
+}
+
+int CDSControllerBase::PyramidRequest(const Channel& chDescr) {
+    if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && groups.bMirrokPair)) return 0;
+    const sRectSize size = GetMaxFESOutputSize();
+    const bool chroma = chDescr.auxSclPyrParam0 != 0;
+    if (hFlow->RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
+                                       chDescr.auxSclPyrParam1, chDescr.PyramidFormat()) != 0)
+        return -1;
+    return hAlgoControl->AuxSclPyrConfig(chDescr.id, true, chroma, chDescr.auxSclPyrParam1);
+}
+
+int CDSControllerBase::PyramidSet(Channel& chDescr, bool enable, std::uint8_t chroma,
+                                  std::uint8_t levels) {
+    auto settings =
+        std::tie(chDescr.bAuxSclPyrEn, chDescr.auxSclPyrParam0, chDescr.auxSclPyrParam1);
+    const std::tuple<bool, std::uint8_t, std::uint8_t> before = settings;
+    settings = std::tuple(enable, chroma, levels);
+    if (chDescr.started && PyramidRequest(chDescr) != 0) {
+        settings = before;
+        return Refuse(chDescr, "there is no memory for a pyramid");
+    }
+    return hAlgoControl->AuxSclPyrConfig(chDescr.id, enable, chroma != 0, levels);
 }
 
 sMaxZoomFactor CDSControllerBase::ComputeMaxZoomFactor(std::size_t ch) const {

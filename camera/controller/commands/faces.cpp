@@ -22,16 +22,16 @@ int detection_enable(BaseCall& call, const wire::Value<wire::u8>& variants) {
     sDSCChannelInfo& chDescr = call.channel;
     call.Echo("  FDEnableMask 0x%x\n", variants.value);
     const std::uint32_t asked = (variants.value & both) != 0 ? variants.value & both : both;
-    // What runs already is still there to be ended.
-    if (chDescr.fdState == chDescr.FD_OFF) chDescr.fdEnableRequested = 0;
-    chDescr.fdEnableRequested |= asked;
     if ((asked & FD_OPTION_HARDWARE) != 0 &&
         (chDescr.kestoForceEnable ||
          !it.pSysConfigurator->IsHWBlockSupported(ISP_HW_BLOCK_FACE_DETECTION))) {
         it.Print("\033[31mKESTO Toggle On\033[39m\n");
-        it.PropertyWrite(chDescr.id, property::pyramid, 1);
+        if (it.PropertyWrite(chDescr.id, property::pyramid, 1) != 0) return -1;
         it.hFlow->ConfigKesto(1, chDescr.id);
     }
+    // What runs already is still there to be ended.
+    if (chDescr.fdState == chDescr.FD_OFF) chDescr.fdEnableRequested = 0;
+    chDescr.fdEnableRequested |= asked;
     return it.FDEnable(chDescr);
 }
 

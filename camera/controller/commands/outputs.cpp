@@ -109,14 +109,10 @@ int preview_stream_set(BaseCall& call, const sCIspCmdChPreviewStreamSet& record)
 }
 
 int pyramid_configure(BaseCall& call, const sCIspCmdChAuxSclPyrConfigSet& record) {
-    sDSCChannelInfo& chDescr = call.channel;
     if (record.numberOfLevels == 0 || record.numberOfLevels > CBuffer::idTot)
         return call.Refuse("a pyramid has one to four levels");
-    chDescr.bAuxSclPyrEn = record.enable != 0;
-    chDescr.auxSclPyrParam0 = record.withChroma;
-    chDescr.auxSclPyrParam1 = record.numberOfLevels;
-    return call.controller.hAlgoControl->AuxSclPyrConfig(
-        chDescr.id, record.enable != 0, record.withChroma != 0, record.numberOfLevels);
+    return call.controller.PyramidSet(call.channel, record.enable != 0, record.withChroma,
+                                      record.numberOfLevels);
 }
 
 constexpr HostHandler<BaseCall> output_handlers[] = {

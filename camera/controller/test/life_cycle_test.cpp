@@ -1,5 +1,6 @@
 // Channels from their set-up over their streams to their tear-down.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/bases/command.h"
 #include "camera/common/services/CPipelineDecimationService.h"
@@ -16,6 +17,7 @@
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 #include "pellum/link/CEnvironment.h"
+#include "pellum/link/CSharedMemory.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -462,6 +464,44 @@ TEST_F(LifeCycle, ASessionForgetsHowTheLastOneTookItsFrames) {
         EXPECT_TRUE(camera.ask<CISP_CMD_CH_VHDR_ENABLE>(wide, {.value = 1}));
         ASSERT_TRUE(stream.stop() && camera.stop());
     }
+}
+
+TEST_F(LifeCycle, AStreamThatBeganWithoutAPyramidGetsItsBuffersWithIt) {
+    constexpr std::uint32_t scene_analysis = 0x1420, of_levels = 0x1419;
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::PreviewStream stream(camera, wide);
+    const auto write = [&](std::uint32_t property, std::uint32_t value) {
+        return camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, value}).status;
+    };
+    const auto buffers = [&] {
+        std::uint32_t tag = 0;
+        CSharedMemory::EncodeLegacy(arch::tag("PYRY"), &tag, CACHE_MODE_LEGACY);
+        return std::ranges::count_if(system.host.memory().blocks(),
+                                     [&](const auto& block) { return block.tag == tag; });
+    };
+    const auto start = [&] {
+        return stream.configure(small_configuration, 528, 378) &&
+               write(scene_analysis, 0) == done && stream.start();
+    };
+    ASSERT_TRUE(start());
+    EXPECT_EQ(buffers(), 0);
+    EXPECT_EQ(write(scene_analysis, 1), done);
+    EXPECT_EQ(buffers(), 5);
+    ASSERT_TRUE(stream.stop());
+    EXPECT_EQ(buffers(), 0);
+
+    // Those of a smaller one are in use.
+    const auto configure = [&](std::uint8_t enable) {
+        return camera
+            .ask<CISP_CMD_CH_AUXSCL_PYR_CONFIG_SET>(wide, {.enable = enable, .numberOfLevels = 1})
+            .status;
+    };
+    ASSERT_TRUE(start());
+    EXPECT_EQ(configure(1), done);
+    EXPECT_EQ(write(of_levels, 1), failed);
+    EXPECT_EQ(write(scene_analysis, 1), failed);
+    EXPECT_EQ(configure(1), done);
+    EXPECT_TRUE(stream.wait_for_pictures(2) && stream.stop());
 }
 
 TEST_F(LifeCycle, ANewConfigurationOrASleepEndsTheSearchForFaces) {
