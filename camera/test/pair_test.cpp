@@ -54,6 +54,20 @@ struct WholePair : WholeCamera {
             }
         return count;
     }
+    /// The tele camera sees less light.
+    void expect_usual_ratio_in_burst() {
+        sCIspCmdChAEBracketingDualParamsSet burst;
+        burst.header = {.dest = {.chBitMask = 0b11, .group = 1}};
+        burst.count = 1;
+        stills(wide).clear();
+        stills(tele).clear();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(
+                        wide, {.mode = AE_BRACKET_MODE_DUAL_AUTO}) &&
+                    camera.ask<CISP_CMD_CH_AE_BRACKETING_DUAL_PARAMS_SET>(wide, burst) &&
+                    it.pass(20));
+        ASSERT_TRUE(!stills(wide).empty() && !stills(tele).empty());
+        EXPECT_NEAR(stills(tele).back().exposure() / stills(wide).back().exposure(), 1.7535, 0.06);
+    }
     /// For two frames or so.
     void break_link(std::uint16_t ch) {
         const int lane = CBoardServices::ConnectivitiesGet(ch)->phys[0];
@@ -396,14 +410,7 @@ TEST_F(WholePair, TheLightOfTheOneThatFollowsIsOfItsOwnSession) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     EXPECT_NEAR(previews(tele).back().exposure() / previews(wide).back().exposure(), 2.8286, 0.06);
 
-    sCIspCmdChAEBracketingDualParamsSet burst;
-    burst.header = {.dest = {.chBitMask = 0b11, .group = 1}};
-    burst.count = 1;
-    ASSERT_TRUE(
-        camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(wide, {.mode = AE_BRACKET_MODE_DUAL_AUTO}) &&
-        camera.ask<CISP_CMD_CH_AE_BRACKETING_DUAL_PARAMS_SET>(wide, burst) && it.pass(20));
-    ASSERT_TRUE(!stills(wide).empty() && !stills(tele).empty());
-    EXPECT_NEAR(stills(tele).back().exposure() / stills(wide).back().exposure(), 1.7535, 0.06);
+    expect_usual_ratio_in_burst();
 
     // A covered lens is only noticed when both get the light that is expected.
     system.board.scene().surfaces = chip::subjects::room();
@@ -438,6 +445,9 @@ TEST_F(WholePair, PhotographsTogetherThoughOneHasEndedAndComeBackWithinTheirSess
         ASSERT_NO_FATAL_FAILURE(begin(3));
         ASSERT_TRUE(it.snapshot()) << ch;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        expect_usual_ratio_in_burst();
+        ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session)) << "another one";
+        expect_usual_ratio_in_burst();
         EXPECT_TRUE(it.stop() && camera.stop());
     }
 }

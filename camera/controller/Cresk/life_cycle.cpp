@@ -68,10 +68,13 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     must(chDescr.hIC->MultiCamFOVDeltaSet(ch, chDescr.fovDeltaX, chDescr.fovDeltaY));
     TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
     DefaultConfigurationSetup(chDescr);
-    // The filters have just forgotten that its partner was told to run in step with it.
+    // The filters have just forgotten its partner.
     constexpr std::uint32_t in_step = 3;
     if (RunsInStep(ch)) chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
     if (groups.IsJoined(ch)) must(MasterSlaveControlSet(groups.joined[0], groups.joined[1]));
+    if (groups.bMultiCamSession)
+        must(
+            chDescr.hAE->MultiCamSessionSet(ch, ISP_CAMERA_CHANNEL_TOT, groups.syncGroupID.data()));
     TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
     return 0;
 }

@@ -90,7 +90,7 @@ struct Session : StreamWishes {
 
     bool intermediateGain = false, assumeFace = false;
     aaa::u8 syncGroup = no_group;
-    bool inFrameMatching = false; ///< it has a configuration, and its session hasn't ended
+    bool configured = false; ///< its group's other cameras can count with its frames' length
     std::optional<aaa::u16> lastLux;
 };
 

@@ -306,7 +306,7 @@ bool AEChannel::CmdEITBoundariesSet(eContextSwitchConfiguration context, const s
     chConfig.lineLength = u16(params.uVirtFrmWidth);
     chConfig.minFrameLength = params.uVirtFrmHeight;
     PixelClockSet(params.uPixelClock);
-    inFrameMatching = params.uPixelClock != 0;
+    configured = params.uPixelClock != 0;
     return true;
 }
 
@@ -346,10 +346,7 @@ void AEChannel::CmdControlParamGet(sAEControlParam* param) const {
 }
 
 void AEChannel::CmdMultiCamSessionSet(const MultiCamSession& groups) {
-    owner.EachRecord([&](AEChannel& each) {
-        each.syncGroup = groups[each.ch];
-        if (each.syncGroup == no_group) each.inFrameMatching = false;
-    });
+    owner.EachRecord([&](AEChannel& each) { each.syncGroup = groups[each.ch]; });
 }
 
 bool AEChannel::CmdFlickerFreqSet(const sAEPhotometerData& data, bool apply) {

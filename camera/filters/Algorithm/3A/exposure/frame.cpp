@@ -278,7 +278,7 @@ void AEChannel::FollowLens() {
 
 bool AEChannel::Matches(const AEChannel& other) const {
     return &other != this && syncGroup != no_group && other.syncGroup == syncGroup &&
-           other.inFrameMatching;
+           other.configured;
 }
 
 /// Itself, if there is none.
