@@ -52,10 +52,12 @@ void FrameSetup::MiscSetup() {
     const bool decimated = meta.out.mode == OUTPUT_MODE_DECIMATED_AUX && bes.auxOutRequested &&
                            !yccTap && frame.video() && meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
     bes.auxOutSkipped = decimated && !is_due_by_count(Slot::second_output, meta, true);
-    meta.out.mode = decimated                              ? OUTPUT_MODE_DECIMATED_AUX
-                    : !yccTap                              ? OUTPUT_MODE_SCALERS
-                    : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS
-                                                           : OUTPUT_MODE_YCC;
+    // The colour block's picture may be left out where it comes beside others, but not a still's.
+    const bool beside = !frame.still() && (bes.outEnable[0] || bes.outEnable[1]);
+    meta.out.mode = decimated ? OUTPUT_MODE_DECIMATED_AUX
+                    : !yccTap ? OUTPUT_MODE_SCALERS
+                    : beside  ? OUTPUT_MODE_YCC_AND_SCALERS
+                              : OUTPUT_MODE_YCC;
     // A still's number may be older than those of the previews before it.
     if (frame.video() && std::exchange(d.outputsChanged, false))
         d.lastConfigChangeFrame = meta.frameCount;

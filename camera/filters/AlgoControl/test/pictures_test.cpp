@@ -414,6 +414,22 @@ TEST_F(AlgoPictures, AStillThatOnlyTheColourBlockWritesIsReportedWithoutThePrevi
     });
 }
 
+TEST_F(AlgoPictures, ASlowedPreviewCostsNoStillThatOnlyTheColourBlockWrites) {
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::second_output), 1, 2);
+        channel.algo.StillClrProcOutputEnable(0, true);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_STILL, false, 0);
+        for (int still = 0; still < 4; ++still) {
+            const Output it = channel.Process(
+                [](sMetaData& meta) { meta.zoom.windows.ycc[1] = AlgoChannel::whole; },
+                FRAME_KIND_STILL);
+            EXPECT_TRUE(it.message.buffers[FLOW_FRAME_CLRPROC]) << still;
+        }
+    });
+}
+
 TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) {
     std::vector<std::uint32_t> gains, thresholds;
     board.isp().on_start = [&](const chip::isp::Job& job) {
