@@ -137,8 +137,7 @@ u32 FrameSetup::PassDestinations() {
 
 void FrameSetup::MainProcessingDestSetup() {
     DmaEnables& dma = d.dmaEnable;
-    const u32 picture =
-        DEST_PICTURE | DEST_BES | (d.bCurrFrameDualRsclEnabled ? u32{DEST_RSCL1} : 0);
+    constexpr u32 picture = DEST_PICTURE | DEST_BES;
     const eCIspCamProcessingMode mode = ProcessingMode();
     u32 mask = 0;
     if (d.bMultiStepPrep) {
@@ -154,6 +153,8 @@ void FrameSetup::MainProcessingDestSetup() {
     } else if (mode == CISP_CAM_PROCESSING_MODE_COLOR) {
         mask = bes.bVIOReplay ? DEST_BES : picture;
     }
+    // Each half of the lines has a raw scaler of its own, whatever comes behind them.
+    if (d.bCurrFrameDualRsclEnabled && mask & DEST_RSCL0) mask |= DEST_RSCL1;
     if (!(mask & DEST_RSCL0)) std::fill(dma.begin(), dma.begin() + DMA_BES_PDE, false);
     dma[DMA_PRESCALE0] = tuning.pdcRawEnableCurr && mask & DEST_RSCL0 && MakesPicture();
 

@@ -461,6 +461,19 @@ TEST_F(AlgoFrames, OnlyColourFramesHaveTheirNoiseBandsFiltered) {
     });
 }
 
+TEST_F(AlgoFrames, HalvedLinesPassBothRawScalersAlsoWithoutAPicture) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.DualRsclEnable(0, true, true);
+        channel.algo.CameraProcessingConfig(0, CISP_CAM_PROCESSING_MODE_INFRARED);
+        for (int frame = 0; frame < 2; ++frame) {
+            channel.Send();
+            channel.Receive();
+            EXPECT_EQ(channel.Descriptor().destMask[0] & (algo::DEST_RSCL0 | algo::DEST_RSCL1),
+                      algo::DEST_RSCL0 | algo::DEST_RSCL1);
+        }
+    });
+}
+
 TEST_F(AlgoFrames, NoiseBandsAreSetUpWithTheFirstFrameThatHasThem) {
     std::uint32_t kernels = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
