@@ -59,7 +59,7 @@ struct Axis {
         return static_cast<float>(vertical ? geometry.sizes[which].height
                                            : geometry.sizes[which].width);
     }
-    /// By how much the ISP's input is shrunk.
+    /// By how much a preview's columns are fewer than the sensor's. A still has all.
     float halving() const { return geometry.fhsEnable && !vertical ? 2 : 1; }
 
     // Between the pixels of a scaler's output and those of its crop.
@@ -143,6 +143,7 @@ class Way {
           sensor_(axis.crop(PROC_WINDOW_CROP_SENSOR).start),
           base_((still ? axis.of(axis.geometry.ispInputCrop) : axis.crop(PROC_WINDOW_CROP_BASE))
                     .start),
+          halving_(still ? 1 : axis.halving()),
           sideBySide_(still ? axis.geometry.sbsStillEnable : axis.geometry.sbsEnable),
           crops_(axis.geometry.fsclEnable[still]),
           scales_(crops_ && (!sideBySide_ || axis.geometry.chipIdNot9)) {}
@@ -154,7 +155,7 @@ class Way {
         if (from == DOMAIN_SBS && sideBySide_) span = span.scaled(2);
         if (from >= DOMAIN_SBS && scales_) span = axis_.to_crop(span, fes);
         if (from >= DOMAIN_SBS && crops_) span = span.moved(axis_.crop(fes.crop).start);
-        if (from >= DOMAIN_FHS) span = span.scaled(axis_.halving());
+        if (from >= DOMAIN_FHS) span = span.scaled(halving_);
         if (from >= DOMAIN_SENSOR_CROP) span = span.moved(sensor_);
         return from >= DOMAIN_BASE ? span.moved(base_) : span;
     }
@@ -162,7 +163,7 @@ class Way {
     Span down(Span span, eProcWindowDomain to) const {
         if (to == DOMAIN_SENSOR) return span;
         span = span.from(to >= DOMAIN_BASE ? sensor_ + base_ : sensor_);
-        if (to >= DOMAIN_FHS) span = span.scaled(1, axis_.halving());
+        if (to >= DOMAIN_FHS) span = span.scaled(1, halving_);
         if (to >= DOMAIN_SBS && crops_)
             span = span.from(axis_.crop(fes.crop).start).cut_at(axis_.crop(fes.crop).length);
         if (to >= DOMAIN_SBS && scales_) span = axis_.to_output(span, fes);
@@ -177,6 +178,7 @@ class Way {
     const Axis axis_;
     const unsigned conditions_;
     const float sensor_, base_; ///< where these two crops begin
+    const float halving_;
     const bool sideBySide_;
     const bool crops_, scales_; ///< what the front-end scaler does
 };

@@ -160,7 +160,10 @@ TEST(WindowMapping, ClippingHalvingRoundingAndTheStillPath) {
     geometry.pdeConfig = PDE_BESIDE_VISION0;
     EXPECT_EQ(map(5, 14, {1088, 88, 100, 100}), (Rect{500, 0, 50, 50}));
     geometry.fhsEnable = true;
-    EXPECT_EQ(map(3, 0, {10, 10, 100, 100}), (Rect{160, 150, 200, 100}));
+    EXPECT_EQ(map(3, 0, {10, 10, 100, 100}, false), (Rect{128, 118, 200, 100}));
+    EXPECT_EQ(map(0, 3, {128, 118, 200, 100}, false), (Rect{10, 10, 100, 100}));
+    EXPECT_EQ(map(3, 0, {10, 10, 100, 100}), (Rect{150, 150, 100, 100}));
+    EXPECT_EQ(map(0, 3, {150, 150, 100, 100}), (Rect{10, 10, 100, 100}));
 
     window_mapping::normalise_crops(geometry, ~0u);
     const auto on_sensor = [&](int crop) {

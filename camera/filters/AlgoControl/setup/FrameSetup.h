@@ -188,7 +188,11 @@ class FrameSetup {
     bool Recomputes(Slot slot) const;
     /// A knob that the sensor's tuning may fix.
     u8 Knob(std::size_t index, u8 otherwise);
-    sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const;
+    sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const {
+        return Mapped(from, to, rect, d.bStillCap);
+    }
+    sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect,
+                   bool asStill) const;
     /// The host may set or hold what its camera uses. A picture of its own brings that.
     eControlMode ModeOf(eControlType type) const {
         return frame.general() ? CONTROL_MODE_AUTO : d.paramManual.mode[type];

@@ -339,8 +339,9 @@ void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
         to.window = to.rawDMASrcCropRect = all;
         to.windowOutput = {all.width, all.height};
     }
-    const auto in_sensor = [&](const sBTRect& rect) {
-        return sRect16::of(no_larger_than(Mapped(DOMAIN_FES, DOMAIN_SENSOR, rect), delivered));
+    const auto in_sensor = [&](const sBTRect& rect, bool asStill) {
+        const sBTRect mapped = Mapped(DOMAIN_FES, DOMAIN_SENSOR, rect, asStill);
+        return sRect16::of(no_larger_than(mapped, delivered));
     };
     const auto shifted = [&](const sBTRect& rect) {
         return sRect16::of({rect.x + delivered.x, rect.y + delivered.y, rect.width, rect.height});
@@ -351,11 +352,14 @@ void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
                                                 : sRect16::of(delivered);
     } else {
         const sBTRect& main = d.bStillCap ? bes.stillCropInIsp : bes.cropRect[0];
-        to.readOutCrop2 = in_sensor(bes.visOn != 0 && !d.bStillCap ? without_margin(main) : main);
-        to.readOutCrop3 = in_sensor(bes.cropRect[1]);
+        to.readOutCrop2 =
+            in_sensor(bes.visOn != 0 && !d.bStillCap ? without_margin(main) : main, d.bStillCap);
+        to.readOutCrop3 = in_sensor(bes.cropRect[1], false); // the preview's beside a still, too
     }
     const sBTRect& ycc = noi.clrProcCroppedRectCurr;
-    to.yccCrop = !frame.has_ycc_output() ? sRect16{} : d.bStillCap ? shifted(ycc) : in_sensor(ycc);
+    to.yccCrop = !frame.has_ycc_output() ? sRect16{}
+                 : d.bStillCap           ? shifted(ycc)
+                                         : in_sensor(ycc, false);
     to.yccRect = {0, 0, to.yccCrop.width, to.yccCrop.height};
     to.stillCrop = d.bStillCap ? shifted(bes.stillCropInIsp) : sRect16{};
     to.stillRect = {0, 0, to.stillCrop.width, to.stillCrop.height};
@@ -381,14 +385,15 @@ void FrameSetup::OutputReport(sCIspMetaDataSharedOutput& to) {
     const sBTRect first = d.bStillCap      ? bes.stillCropInIsp
                           : bes.visOn != 0 ? without_margin(bes.cropRect[0])
                                            : bes.cropRect[0];
-    const std::pair<bool, sBTRect> outputs[] = {
-        {bes.outEnable[0] || d.bStillCap, first},
-        {bes.outEnable[1], bes.cropRect[1]},
-        {noi.ycc_tap(d.bStillCap), noi.clrProcCroppedRectCurr}};
-    for (std::size_t i = 0; const auto& [on, crop] : outputs)
+    const std::tuple<bool, sBTRect, bool> outputs[] = {
+        {bes.outEnable[0] || d.bStillCap, first, d.bStillCap},
+        {bes.outEnable[1], bes.cropRect[1], false},
+        {noi.ycc_tap(d.bStillCap), noi.clrProcCroppedRectCurr, d.bStillCap}};
+    for (std::size_t i = 0; const auto& [on, crop, asStill] : outputs)
         to.validRectRaw[i++] =
-            on ? no_larger_than(Intersection(mapped, Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop)),
-                                meta.zoom.binningRect)
+            on ? no_larger_than(
+                     Intersection(mapped, Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop, asStill)),
+                     meta.zoom.binningRect)
                : sBTRect{};
 }
 

@@ -219,12 +219,12 @@ u8 FrameSetup::Knob(std::size_t index, u8 otherwise) {
     return knob.overrides ? knob.value : otherwise;
 }
 
-sBTRect FrameSetup::Mapped(eProcWindowDomain from, eProcWindowDomain to,
-                           const sBTRect& rect) const {
+sBTRect FrameSetup::Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect,
+                           bool asStill) const {
     sBTRect mapped = rect;
     if (CProcWindowService::instance != nullptr)
         CProcWindowService::instance->MapAbsoluteRect(static_cast<u8>(d.channel), from, to, &rect,
-                                                      &mapped, meta.frameCount, d.bStillCap);
+                                                      &mapped, meta.frameCount, asStill);
     return mapped;
 }
 

@@ -397,6 +397,26 @@ TEST_F(AlgoReports, PicturesLieInTheMiddleOfTheirBuffers) {
     });
 }
 
+TEST_F(AlgoReports, CropsAreToldInTheSensorsColumnsThoughOnlyPreviewsHaveThemHalved) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 8);
+        const sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
+        windows->ProcWindowSet(0, 0, crops, nullptr, false, 0, 0, VISION_PIPE0_FROM_BES0,
+                               PDE_BESIDE_VISION0, false, true, false, false);
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        channel->algo.DualRsclEnable(0, true, true);
+        const Output still = channel->Process(
+            [](sMetaData& meta) {
+                meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_STILL] = {288, 0, 576, 864};
+                meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_1] = {144, 0, 288, 864};
+            },
+            FRAME_KIND_STILL);
+        const auto& told = *still.host().section<sCIspMetaDataSharedInput>();
+        for (const sRect16& it : {told.stillCrop, told.readOutCrop2, told.readOutCrop3})
+            EXPECT_EQ(std::pair(int{it.x}, int{it.width}), std::pair(288, 576));
+    });
+}
+
 TEST_F(AlgoReports, NoOlderFramesBytesStayInTheSpareSection) {
     constexpr std::size_t spare_section = 58, head = 36;
     with_channel([&](AlgoChannel& channel) {
