@@ -111,6 +111,16 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, ThePreviewsWhiteFollowsTheLightAlsoWhileTheOtherCameraMeasures) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}) &&
+                it.lead_with(tele) && it.pass(8));
+    system.board.scene().light.kelvin = 3000;
+    ASSERT_TRUE(it.pass(60));
+    expect_alike(previews(wide).back(), previews(tele).back());
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, ACameraThatStartsLockedCanBeUnlocked) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(tele));

@@ -23,8 +23,8 @@ int CTimeMachineDorn::Info() const {
 
 void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
     ChTimeMachineDornDescr& own = chDescrDorn[channel];
-    own.bStreaming = own.bPreviewOn = true;
-    own.previewStartFrame = 0;
+    own.bStreaming = own.bMeasures = true;
+    own.measuresSince = 0;
     own.awaitsMatch = false;
     multiCamsSync = {};
     CTimeMachine::ChannelStarted(channel);

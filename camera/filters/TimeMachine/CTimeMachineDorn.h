@@ -46,8 +46,8 @@ class CTimeMachineDorn final : public CTimeMachine {
         bool bStreaming = false;
         sSlaveCameraAWBParam slaveAwbMatch = usualMatch; ///< the last that a master has made for it
         bool awaitsMatch = false;                        ///< it has been a master since
-        bool bPreviewOn = true;
-        u32 previewStartFrame = 0;
+        bool bMeasures = true;                           ///< for the others, too
+        u32 measuresSince = 0;                           ///< by its frames' numbers
     };
 
     /// Frames with one tag. They lie in their channels' `waiting`.
@@ -96,6 +96,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void AssignPairedChannelsForPDE();
     void SendInOrder(u32 frameType, bool secondPass);
     void SendOneFrInSyncGroup(Group::Member& member, u32 frameType);
+    bool HasOwnWhite(std::size_t ch, const sMetaData& meta) const;
     void SlaveAWBProcess(std::size_t ch, sMetaData& meta);
     HostBlock BlockOf(const Group::Member& member) const;
 

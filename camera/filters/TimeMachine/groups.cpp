@@ -36,8 +36,8 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
 
     if (meta.tm.bEnqueueFrame && tag.msEnabled) // alone, too: its partner may rest
         bMasterChanged |= std::exchange(currMasterCh, ch) != ch;
-    if (!std::exchange(own.bPreviewOn, meta.masterCamPreview != 0) && own.bPreviewOn)
-        own.previewStartFrame = meta.frameCount;
+    if (!std::exchange(own.bMeasures, meta.masterCam != 0) && own.bMeasures)
+        own.measuresSince = meta.frameCount;
     chDescr[ch].framesInGroup = tag.chInSync;
     if (tag.chInSync < 2 || StreamingCount() < 2) return AloneProcess(ch, in);
     PELLUM_MESSAGE(debugLevel_,
@@ -135,12 +135,16 @@ void CTimeMachineDorn::MembersDescribe() {
                      chDescr[member.ch].slaveCamProcMode);
     }
     const auto nOut = static_cast<u32>(std::ranges::count_if(group_.Members(), goes_out));
+    // Not always the one that is shown.
+    const auto measured = std::ranges::find_if(
+        group_.Members(), [&](const Group::Member& it) { return HasOwnWhite(it.ch, *it.meta); });
 
     for (const Group::Member& member : group_.Members()) {
         if (member.ch <= TELE_CAM_CH)
             chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
-        if (&member != &shown && shown.meta->awb.slaves[member.ch].valid) {
-            chDescrDorn[member.ch].slaveAwbMatch = shown.meta->awb.slaves[member.ch];
+        if (measured != group_.Members().end() && &member != &*measured &&
+            measured->meta->awb.slaves[member.ch].valid) {
+            chDescrDorn[member.ch].slaveAwbMatch = measured->meta->awb.slaves[member.ch];
             chDescrDorn[member.ch].awaitsMatch = false;
         }
         if (member.ch <= TELE_CAM_CH) SlaveAWBProcess(member.ch, *member.meta);
@@ -294,12 +298,17 @@ void CTimeMachineDorn::SendOneFrInSyncGroup(Group::Member& member, u32 frameType
     if (member.unfiled.raw) CaptureProcess(descr, member.unfiled, frameType);
 }
 
+/// White balance has seen one of the camera's frames since that measures for all.
+bool CTimeMachineDorn::HasOwnWhite(std::size_t ch, const sMetaData& meta) const {
+    return meta.masterCam && meta.awb.frameCount >= chDescrDorn[ch].measuresSince;
+}
+
 /// A camera that has just become the master keeps the match until its own white balance has seen
 /// one of the frames since. The former master keeps its own until the new one has made a match.
 void CTimeMachineDorn::SlaveAWBProcess(std::size_t ch, sMetaData& meta) {
     ChTimeMachineDornDescr& own = chDescrDorn[ch];
     meta.awb.carriedWB.isMatchedSlave = 0;
-    own.awaitsMatch |= meta.masterCamPreview && meta.awb.frameCount >= own.previewStartFrame;
+    own.awaitsMatch |= HasOwnWhite(ch, meta);
     if (own.awaitsMatch) return;
     apply_slave_match(meta, own.slaveAwbMatch);
     const sAWBMetaData& awb = meta.awb;

@@ -16,7 +16,8 @@ struct Pairing : TimeMachine {
             if (!std::isalpha(frames[i])) continue;
             frame([&](sMetaData& meta) {
                 meta.channel = std::tolower(frames[i]) == 't';
-                meta.masterCamPreview = meta.tm.bEnqueueFrame = std::isupper(frames[i]) != 0;
+                meta.masterCam = meta.masterCamPreview = meta.tm.bEnqueueFrame =
+                    std::isupper(frames[i]) != 0;
                 meta.syncTag.tag = frames[i + 1] - '0';
                 meta.syncTag.chInSync = frames.substr(i + 2).starts_with('!') ? 1 : 2;
                 meta.syncTag.msEnabled = 1;
@@ -320,8 +321,33 @@ TEST_F(Pairing, AFormerMasterKeepsItsColoursUntilItIsMatched) {
         arrive("W1 t1"), left();
         arrive("w2 T2");
         EXPECT_EQ(wide_is_matched(), 0);
-        arrive("w3 T3", [](sMetaData& meta) { meta.awb.slaves[0].valid = 1; });
+        const auto match = [](sMetaData& meta) { meta.awb.slaves[0].valid = 1; };
+        arrive("w3 T3", match);
+        EXPECT_EQ(wide_is_matched(), 0) << "that is from when the tele camera led before";
+        arrive("w4 T4", [&](sMetaData& meta) {
+            match(meta);
+            meta.awb.frameCount = meta.frameCount;
+        });
         EXPECT_EQ(wide_is_matched(), 1);
+    });
+}
+
+TEST_F(Pairing, APreviewGetsTheColoursOfTheCameraThatMeasuresForBoth) {
+    paired([&] {
+        std::uint32_t red = 400;
+        for (const char* const frames : {"w1 T1", "W2 t2", "w3 T3", "w4 T4"}) {
+            arrive(frames, [&, red = red += 100](sMetaData& meta) {
+                meta.masterCam = meta.channel == 0;
+                if (!meta.masterCam) return;
+                meta.awb.frameCount = meta.frameCount;
+                meta.awb.slaves[1].valid = 1;
+                std::ranges::copy(std::array{red, 256u, 256u}, meta.awb.slaves[1].colors.combo);
+            });
+            for (const Sent& it : sent()) {
+                EXPECT_EQ(it.meta.awb.carriedWB.isMatchedSlave, it.meta.channel) << frames;
+                EXPECT_EQ(it.meta.wbGains[0], it.meta.channel * red) << frames;
+            }
+        }
     });
 }
 
