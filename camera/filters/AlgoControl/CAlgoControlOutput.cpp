@@ -91,6 +91,8 @@ void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
         if (meta.masterCamPreview)
             outputs |= wanted(Slot::tone_curve, SIDE_RGB_HIST | SIDE_RGB_HIST_TO_HOST);
         if (d.bInSync && !meta.masterCam) outputs &= ~SIDE_AWB;
+        // One frame alone tells focus that it may begin under a flash, which waits for it.
+        if (meta.af.flashFocusCanStart) outputs |= SIDE_AF;
     }
     if (d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 2)) outputs = SIDE_RGB_HIST;
     d.sideOutputs = static_cast<u8>(outputs);

@@ -789,6 +789,20 @@ TEST_F(AlgoFrames, OdometryGetsEachSecondFrameWhateverTheirRate) {
     });
 }
 
+TEST_F(AlgoFrames, FocusHearsThatItMayBeginUnderAFlashThoughItIsNotItsTurn) {
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(std::uint16_t(algo::Slot::focus),
+                                                                   1, 2);
+        int due = 0;
+        for (const bool mayBegin : {false, false, false, false, true, true}) {
+            channel.Process([&](sMetaData& it) { it.af.flashFocusCanStart = mayBegin; });
+            due += (channel.Descriptor().sideOutputs & algo::SIDE_AF) != 0;
+        }
+        EXPECT_EQ(due, 4);
+    });
+}
+
 TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.TFEnable(0, true);
