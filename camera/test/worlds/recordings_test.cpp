@@ -95,6 +95,11 @@ class Recording {
         excuse(steadiness, 0.3); // the lens's places count from elsewhere
     }
 
+    void take_photograph_with_flash() {
+        photographs_due += app.take_photograph_with_flash();
+        flashes_ = true;
+    }
+
     /// Something explains that these suffer, for so long.
     enum Quality { steadiness, pace };
     void excuse(Quality it, double seconds) {
@@ -134,6 +139,10 @@ class Recording {
             if (now() > judged_from_[pace]) complaints_.note("a picture", "without metadata");
             return;
         }
+        // What the flash lights is the photograph's. When it comes, depends on the light and on the
+        // film's rate.
+        flashes_ = flashes_ && photographs_due > 0;
+        if (flashes_) excuse(pace, 0.2);
         const double time = device.hand.seconds_at(block.header()->timestamp.value());
         if (time > judged_from_[pace]) judge_pace(time - time_);
         time_ = time;
@@ -164,11 +173,12 @@ class Recording {
         if (whole_.width == 0) guesses = first_guesses(picture);
         view_ = panorama::find(picture, guesses);
         if (whole_.width == 0) whole_ = view_;
+        clear_ = view_.difference < unclear ? clear_ + 1 : 0;
         shown_ = {view_.turn, shown_[0], shown_[1]};
         held_ = {hand(time_), held_[0], held_[1]};
         shaken_ = std::max(jerk(held_, view_.width), (1 - forgotten) * shaken_);
         const double jump = jerk(shown_, view_.width);
-        if (time_ > judged_from_[steadiness] && view_.difference < unclear &&
+        if (time_ > judged_from_[steadiness] && clear_ >= shown_.size() &&
             jump > much + more_than_the_hand * shaken_)
             complain("it jumps", 50 * jump, "% of its width");
     }
@@ -178,6 +188,8 @@ class Recording {
     double zoom_ = 1;
     std::array<Rotation, 3> shown_, held_;
     double time_ = 0, shaken_ = 0; ///< the newest frame's time; the hand's latest jerks
+    std::size_t clear_ = 0;        ///< so many pictures in a row
+    bool flashes_ = false;         ///< its photograph hasn't come yet
     std::array<double, 2> judged_from_ = {};
 };
 
@@ -232,13 +244,7 @@ const chip::Event<Recording> events[] = {
      1,
      {},
      [](Recording& it, Numbers) { it.photographs_due += it.app.take_photograph(); }},
-    {"flash",
-     1,
-     {},
-     [](Recording& it, Numbers) {
-         it.photographs_due += it.app.take_photograph_with_flash();
-         it.excuse(pace, 2.5);
-     }},
+    {"flash", 1, {}, [](Recording& it, Numbers) { it.take_photograph_with_flash(); }},
     {"light",
      1,
      {{20, 20000, by_ratio}},
