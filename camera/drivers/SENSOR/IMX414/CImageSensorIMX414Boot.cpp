@@ -362,7 +362,7 @@ int CImageSensorIMX414ES2::TestPatternSet(unsigned int index, bool enable) {
     constexpr unsigned first_of_link = 7;
     CLogger::Print("IMX414 ES2: TestPatternSet idx %d - %d\n", index, enable);
     if (!enable || index < first_of_link || index >= numTestPatterns_) {
-        if (!enable) pendingPattern_ = noPattern;
+        pendingPattern_ = noPattern;
         return CImageSensorIMX414::TestPatternSet(index, enable);
     }
     if (!isStreaming_) {

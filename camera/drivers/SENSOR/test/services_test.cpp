@@ -103,6 +103,19 @@ TEST_F(SensorServices, PatternsOnTheLinkNeedAStream) {
     });
 }
 
+TEST_F(SensorServices, AStreamBeginsWithTheLastPatternChosen) {
+    with_bus([&] {
+        attach(chip::imx414);
+        sensor->ConfigSet(0);
+        sensor->TestPatternSet(7, true);
+        sensor->TestPatternSet(0, true);
+        sensor->FullLinkTraining();
+        sensor->StreamingStart();
+        EXPECT_EQ(reg(0x0600, 2), 2u);
+        EXPECT_EQ(reg(0x099C), 0u) << "the link's own pattern";
+    });
+}
+
 TEST_F(SensorServices, TheFlashPulse) {
     with_bus([&] {
         attach(chip::imx343);
