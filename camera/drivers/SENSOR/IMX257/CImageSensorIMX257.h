@@ -53,7 +53,10 @@ class CImageSensorIMX257 : public CImageSensorFamily {
     int imx257v_setup_test_pattern(unsigned char pattern);
 
     // Fixed answers.
-    unsigned int SensorAnalogGainQuery(unsigned short& gain) override { return gain = 1; }
+    unsigned int SensorAnalogGainQuery(unsigned short& gain) override {
+        gain = unity;
+        return 1;
+    }
     unsigned short FrameRateSet(unsigned short) override { return 1; }
     float SensorTemperatureReadGet() override { return 0.0f; }
     unsigned int GetEmbDataHdrSize(unsigned int) override { return 184; }

@@ -85,6 +85,9 @@ TEST_F(SensorLink, TheIMX257ComesUpAndGivesUpItsPolls) {
         ASSERT_TRUE(model->is_streaming());
         EXPECT_EQ(model->programmed()->width, 1920u);
         EXPECT_EQ(model->programmed()->height, 1080u);
+        unsigned short gain = 512;
+        sensor->SensorAnalogGainQuery(gain);
+        EXPECT_EQ(gain, 256) << "it has none";
         EXPECT_THAT(said(), testing::AllOf(HasSubstr("Succeeded in reading dpcd 12 bytes"),
                                            Not(HasSubstr("ailed"))));
 
