@@ -120,9 +120,14 @@ void CLensService::SetSensorModuleInfo(std::size_t ch, std::uint32_t sensorId, s
     const Module& module =
         channels_[ch].module.emplace(Module{lensId, actuatorId, sensorId, integratorId});
     std::span sets = sets_of_board();
-    if (sets.empty()) sets = {pSetFileList, nbrOfSetFileSet};
+    Module wanted = module;
+    if (sets.empty())
+        sets = {pSetFileList, nbrOfSetFileSet};
+    else // some sensors' drivers tell the vendors alone
+        for (std::uint32_t* const id : {&wanted.lensId, &wanted.actuatorId, &wanted.integratorId})
+            if ((*id & vendor_bits) == 0) *id <<= 4;
     const auto found =
-        std::ranges::find_if(sets, [&](const auto& set) { return Fits(set, module, vendor_bits); });
+        std::ranges::find_if(sets, [&](const auto& set) { return Fits(set, wanted, vendor_bits); });
     if (found == sets.end()) return;
     channels_[ch].calibration = *found;
     PELLUM_MESSAGE(debugLevel_,

@@ -113,6 +113,8 @@ TEST_F(Lens, ABoardsOwnCalibrationMatchesByVendor) {
             ASSERT_EQ(lens().GetLenPosition(&position, 0, code, gravity), 0);
             EXPECT_NEAR(position, expected, 1e-3) << code;
         }
+        lens().SetSensorModuleInfo(1, 0x229, 1, 2, 1); // the vendors alone, as an IMX229 has them
+        EXPECT_EQ(lens().GetLenCharacterizationData(1)->lensCoefficients[1], 2940.8f);
     });
 }
 
