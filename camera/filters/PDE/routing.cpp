@@ -227,6 +227,9 @@ bool CPDEProc::HandleFrontFrame() {
     if (in.image() == nullptr) return false;
     if (auto* const report = in.host().section<sCIspMetaDataSharedDepth>())
         report->format = report->current_format;
+    // When a flow ends, the projector's own frames may end with it.
+    if (properties.useCase == properties.none && face_flow_of(*in.meta()) == KVZ_FLOW_NONE)
+        inFaceFlow = false;
     return projector_.HandleFrame(CPDEPROC_UC_FRONT_STEREO);
 }
 

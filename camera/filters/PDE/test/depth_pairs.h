@@ -13,6 +13,7 @@ struct FrontPairOf : Rig {
 
     CPipe *infrared_frames = nullptr, *color_frames = nullptr;
     bool has_second_map = true;
+    float temperature = 0; ///< of the projector, in the pairs' frames
 
     void streaming(const std::function<void()>& body) {
         Rig::streaming([&] {
@@ -35,8 +36,9 @@ struct FrontPairOf : Rig {
     }
     /// The colour camera's lens is somewhere, or at rest.
     void infrared_frame(std::int16_t lens = 0, std::uint32_t pattern = Rig::sparse) {
-        post(*infrared_frames, [=](sMetaData& meta) {
+        post(*infrared_frames, [=, this](sMetaData& meta) {
             meta.projector.evaluation = pattern;
+            meta.projector.temperature = temperature;
             meta.projector.colorFocusPosition = lens;
         });
     }

@@ -139,6 +139,31 @@ TEST_F(FrontPair, WithoutASecondMapTheColourFrameIsntLookedAt) {
     });
 }
 
+TEST_F(FrontPair, AWarmerProjectorIsCalibratedAnewAlsoAfterAFaceWasLookedFor) {
+    chip::RpcServer server{host};
+    int calls = 0;
+    server.serve(sGMCParams::procedure, [&calls](chip::RpcServer::Buffers buffers) {
+        constexpr double mended = 0;
+        std::memcpy(buffers[sGMCParams::PARAMS].data() + offsetof(sGMCParams, results.status),
+                    &mended, sizeof(mended));
+        ++calls;
+        return EXE_STATUS_OK;
+    });
+    pairing([&] {
+        const Client client;
+        const auto pair = [this] {
+            infrared_frame(), color_frame();
+            pellum::port::sleep(20);
+        };
+        pair();
+        EXPECT_EQ(calls, 1);
+        frame(sparse, 0, [](sMetaData& meta) { meta.ae.irMarker = KVZ_FLOW_ATTENTION; });
+        temperature = 9;
+        pair(), pair();
+        EXPECT_EQ(calls, 2);
+    });
+}
+
 TEST_F(FrontPair, EveryBufferComesBackWhateverComes) {
     std::mt19937 random(1);
     const auto any = [&](std::uint32_t most) { return std::uint32_t(random() % most); };
