@@ -243,8 +243,7 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
     if (!TakeFrame(request, pipeContext)) return false;
     HEVC_Slice(command.slice).inferAbsentFields(sps, pps);
     // The pipe knows the picture's chroma offsets only.
-    if (command.slice.bFWCreatesHeader)
-        command.slice.slice_cb_qp_offset = command.slice.slice_cr_qp_offset = 0;
+    command.slice.slice_cb_qp_offset = command.slice.slice_cr_qp_offset = 0;
     if (ManagesPictures() && !ChooseReferences(request, run)) return false;
     // A decoder must not take over motion that the pipe hasn't got.
     if (!run.IsIntra() && command.picture.coLocatedSource == 0)
@@ -253,9 +252,9 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
     ChooseSearchRange(run);
     run.refDescriptor = FillSlots(command.slice, run.searchRange);
     ChooseWeights(run);
-    if (const MIREL_PRED_WEIGHT_TABLE& wp = command.slice.wp; command.slice.bFWCreatesHeader)
-        codeNeutralWeights(command.slice,
-                           wp.luma_log2_weight_denom + wp.delta_chroma_log2_weight_denom);
+    const MIREL_PRED_WEIGHT_TABLE& wp = command.slice.wp;
+    codeNeutralWeights(command.slice,
+                       wp.luma_log2_weight_denom + wp.delta_chroma_log2_weight_denom);
     ChooseSlices(run);
     regions = scaleRegions(command.picture, video.ui32Width, video.ui32Height);
     if (!bLrmeEnabled) bGlobalMotion = command.picture.bGlobalMotion;

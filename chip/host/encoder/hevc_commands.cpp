@@ -95,7 +95,6 @@ void describe_frame(const SessionSettings& settings, const PlannedFrame& frame,
     slice.pic_output_flag = slice.collocated_from_l0_flag = 1;
     slice.slice_deblocking_filter_disabled_flag = !settings.deblocking;
     slice.wp.luma_log2_weight_denom = slice.wp.chroma_log2_weight_denom = weight_denominator_bits;
-    slice.bFWCreatesHeader = 1;
     slice.slice_qp_delta = settings.qp - 26;
     slice.rowsPerSegment = settings.segment_rows;
     fill_slice_map(slice.slices_map_rows, (settings.rows() + 1) / 2, settings.slices);

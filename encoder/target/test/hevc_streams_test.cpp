@@ -132,7 +132,7 @@ const HevcCase kHevcCases[] = {
                 it->general_profile_idc = 4, it->general_profile_compatibility_flag[4] = 1; }; }},
     {"RangeExtensionInTheMainProfile", [](auto& s) { s.adjust_init = askForRangeExtension; }},
     {"WeightsWithSevenBits", [](auto& s) {
-        s.weighted_prediction = true, s.b_frames = 1;
+        s.weighted_prediction = true, s.b_frames = 1, s.rate_control = MIREL_RC_OFF;
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.slice.wp.luma_log2_weight_denom = 7; }; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
     {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1, s.slices = 3; }},
