@@ -132,7 +132,7 @@ class CHEVCController final : public CCodecController {
     bool ChooseReferences(const sCmdInformation& request, const Run& run);
     bool ChooseQp(Run& run);
     static void ShortenList(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t list, std::int32_t last);
-    void ChooseSearchRange(Run& run) const;
+    std::uint32_t ChooseSearchRange(HEVC_SLICE_HEADER_PARAMS& slice) const;
     void ChooseWeights(const Run& run) const;
     void ChooseSlices(Run& run) const;
     bool IsLikePrevious(const Run& run) const;

@@ -164,14 +164,13 @@ void CHEVCController::ShortenList(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t
 }
 
 /// Four references in four small windows pay only when there are four.
-void CHEVCController::ChooseSearchRange(Run& run) const {
-    HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+std::uint32_t CHEVCController::ChooseSearchRange(HEVC_SLICE_HEADER_PARAMS& slice) const {
     const bool isInPyramid = hierarchicalMode != HIERARCHY_NONE && slice.slice_type == SLICE_TYPE_B;
-    run.searchRange = isInPyramid ? 0 : video.search_range;
+    const std::uint32_t range = isInPyramid ? 0 : video.search_range;
     const std::uint32_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
-    if (run.searchRange != kFourReferences || l0 + l1 == kSlots) return;
-    run.searchRange = 0;
+    if (range != kFourReferences || l0 + l1 == kSlots) return range;
     if (l0 + l1 == 3) ShortenList(slice, l1 == 2, l0 == 3 ? 1 : 0);
+    return 0;
 }
 
 /// False for a QP that the tables don't have.
@@ -249,7 +248,7 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
     if (!run.IsIntra() && command.picture.coLocatedSource == 0)
         command.slice.slice_temporal_mvp_enabled_flag = 0;
     if (!ChooseQp(run)) return false;
-    ChooseSearchRange(run);
+    run.searchRange = ChooseSearchRange(command.slice);
     run.refDescriptor = FillSlots(command.slice, run.searchRange);
     ChooseWeights(run);
     const MIREL_PRED_WEIGHT_TABLE& wp = command.slice.wp;

@@ -203,6 +203,35 @@ TEST_F(HevcRegisters, WriteTheSearchsResultsOnceForAPictureInTwoSlots) {
     }
 }
 
+/// The pipe searches in four small windows only if there are four references.
+TEST_F(HevcRegisters, SearchInThePipesWindowsAndReferences) {
+    for (const bool isHosts : {false, true}) {
+        std::uint32_t nextScaled = 0;
+        chip::SessionSettings settings = with(
+            [](uCMirelCmd& init) {
+                video_of(init).search_range = 6;
+                video_of(init).bGlobalMotionEn = 1;
+            },
+            [&](uCMirelCmd& it) {
+                MIREL_PICMGMT_PARAMS& picture = it.hevcEncode.picture;
+                picture.bGlobalMotion = !isHosts;
+                nextScaled = picture.l1.lowResolution[0];
+            });
+        settings.search = true;
+        if (isHosts) {
+            settings.rate_control = MIREL_RC_OFF;
+            settings.references = 2;
+            settings.b_frames = 1;
+        }
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(5) && recording.stop());
+        EXPECT_EQ(reg::lrme::searchRange.of(hardware.peek(reg::lrme::mode)), 0u) << isHosts;
+        EXPECT_EQ(reg::reference::globalMotion.of(hardware.peek(reg::decision::references)), 0u);
+        if (!isHosts) continue;
+        EXPECT_EQ(hardware.peek(reg::dma::lrmeReference[1] + reg::dma::address), nextScaled);
+    }
+}
+
 TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
     chip::SessionSettings settings = with([](uCMirelCmd& init) {
         init.hevcInit.sps.bit_depth_luma_minus8 = init.hevcInit.sps.bit_depth_chroma_minus8 = 2;
