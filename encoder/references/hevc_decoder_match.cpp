@@ -92,15 +92,17 @@ void HevcReferenceSets::MatchDecoder(Frame& frame) const {
 
 /// Leaves out what a set may not name. An empty list takes the newest picture that it may.
 void HevcReferenceSets::AdmitReferences(const Frame& frame, ReferencePicture (&list)[4]) const {
+    const auto mayRefer = [&](std::int32_t poc) {
+        return MayName(frame, poc) && !IsLongTerm(frame, poc);
+    };
     std::uint32_t count = 0;
     for (const ReferencePicture& picture : list)
-        if (picture.buffers.luma != 0 && MayName(frame, picture.identifier))
-            list[count++] = picture;
+        if (picture.buffers.luma != 0 && mayRefer(picture.identifier)) list[count++] = picture;
     for (std::uint32_t i = count; i < 4; ++i)
         list[i].buffers.luma = 0;
     if (count != 0) return;
     for (const DPBEntry& entry : frame.dpb.Entries())
-        if (entry.reference_type == Short_term && MayName(frame, entry.picOrderCnt)) {
+        if (entry.reference_type == Short_term && mayRefer(entry.picOrderCnt)) {
             list[0] = {entry.buffers, entry.picOrderCnt, entry.ordinal};
             return;
         }
@@ -159,7 +161,7 @@ void HevcReferenceSets::NameHeldPictures(Frame& frame) const {
     HEVC_SLICE_LONG_TERM_RPS& longTerm = frame.sets.ltrps;
     const bool hasLongTerm = UsesLongTerm() && longTerm.num_long_term_pics;
     const auto mayName = [&](std::int32_t poc) {
-        return MayName(frame, poc) && !(hasLongTerm && poc == frame.pass.ltRefPoc);
+        return MayName(frame, poc) && !IsLongTerm(frame, poc);
     };
     NamedPictures pictures;
     for (const std::int32_t poc : frame.pass.held)
@@ -170,10 +172,7 @@ void HevcReferenceSets::NameHeldPictures(Frame& frame) const {
         if (pictures.size() < room && entry.reference_type == Short_term &&
             mayName(entry.picOrderCnt) && !frame.RefersTo(entry.picOrderCnt))
             pictures.Add(entry.picOrderCnt, false);
-    if (hasLongTerm) {
-        longTerm.used_by_curr_pic_lt_flag[0] = frame.RefersTo(frame.pass.ltRefPoc);
-        longTerm.UsedByCurrPicLt[0] = longTerm.used_by_curr_pic_lt_flag[0];
-    }
+    if (hasLongTerm) longTerm.used_by_curr_pic_lt_flag[0] = longTerm.UsedByCurrPicLt[0] = 0;
     frame.sets.own = ShortTermSet(frame.poc, pictures);
     frame.sets.strps.short_term_ref_pic_set_sps_flag = 0;
 }

@@ -41,8 +41,9 @@ MirelStatus HevcReferenceSets::PrepareFrame(sCommonParams& common, H265VideoEnco
     }
     ManageDPB(frame);
     if (hasSets) {
-        // Only now it is known which picture the one reference is.
-        if (!BuildsFromBuffer() && (call.refOverrideRequest || frame.pass.bRefOverride)) {
+        // Only now it is known which pictures the frame refers to.
+        if (TakesLongTerm(frame) ||
+            (!BuildsFromBuffer() && (call.refOverrideRequest || frame.pass.bRefOverride))) {
             SetRpsVars(frame);
             calc_rps(frame);
         }
@@ -149,18 +150,36 @@ bool HevcReferenceSets::SetRpsVars(Frame& frame) const {
     return true;
 }
 
+/// Decoders predict no motion from one kind of reference to the other, and the pipe knows one kind
+/// only. So a picture becomes a long-term one when the encoder has no more use for it.
+bool HevcReferenceSets::TakesLongTerm(Frame& frame) const {
+    Pass& pass = frame.pass;
+    const std::int32_t next = pass.nextLtRefPoc;
+    // B frames shown before it still refer to it as the next frame.
+    if (!UsesLongTerm() || frame.IsIntra() || next == pass.ltRefPoc || frame.poc <= next ||
+        !pass.held.contains(next) || frame.RefersTo(next))
+        return false;
+    // The one before goes: it can't be a short-term picture again.
+    auto& [poc, count] = pass.held;
+    count = std::uint32_t(std::remove(poc, poc + count, pass.ltRefPoc) - poc);
+    pass.ltRefPoc = next;
+    return true;
+}
+
+bool HevcReferenceSets::IsLongTerm(const Frame& frame, std::int32_t poc) const {
+    return UsesLongTerm() && frame.sets.ltrps.num_long_term_pics && poc == frame.pass.ltRefPoc;
+}
+
 void HevcReferenceSets::SetLongTerm(Frame& frame) const {
     HEVC_SLICE_LONG_TERM_RPS& longTerm = frame.sets.ltrps;
-    // B frames shown before it still refer to it as the next frame.
     const PocList& held = frame.pass.held;
-    if (frame.poc > frame.pass.nextLtRefPoc && held.contains(frame.pass.nextLtRefPoc))
-        frame.pass.ltRefPoc = frame.pass.nextLtRefPoc;
     longTerm.num_long_term_sps = 0;
     // Beside the frame itself there are its neighbours: one, or two with B frames between them.
     const bool hasRoom = frame.dpb.Entries().size() > (m_options.GOP_M > 1 ? 3 : 2);
     const std::int32_t range = std::int32_t(m_options.MaxPicOrderCntLsb);
     const std::int32_t poc = frame.pass.ltRefPoc;
     longTerm.num_long_term_pics = UsesLongTerm() && hasRoom && held.contains(poc);
+    if (!longTerm.num_long_term_pics) return;
     // Its low bits may be another picture's too; from half the range on one may have come and gone.
     const bool ambiguous =
         frame.poc - poc >= range / 2 || std::ranges::any_of(held, [&](std::int32_t other) {

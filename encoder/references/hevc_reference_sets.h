@@ -84,8 +84,8 @@ class HevcReferenceSets {
     struct Pass {
         std::int32_t previousPoc; ///< of the last picture that a decoder counts on from
         std::int32_t lastCraPoc;
-        std::int32_t ltRefPoc;
-        std::int32_t nextLtRefPoc; ///< for frames that are shown after it
+        std::int32_t ltRefPoc = -1; ///< none yet
+        std::int32_t nextLtRefPoc;  ///< once no frame refers to it
         bool bRefOverride; ///< a P frame was left out: one reference each until the next IDR frame
         std::int32_t refOverridePoc;
         PocList held; ///< what a decoder still has
@@ -103,6 +103,8 @@ class HevcReferenceSets {
     std::int32_t PicOrderCnt(const Frame& frame, std::uint32_t lsb) const;
     bool SetRpsVars(Frame& frame) const;
     void SetLongTerm(Frame& frame) const;
+    bool TakesLongTerm(Frame& frame) const;
+    bool IsLongTerm(const Frame& frame, std::int32_t poc) const;
     void calc_rps(Frame& frame);
     void program_sh_rps_for_ltref(Frame& frame);
     HEVC_SHORT_TERM_RPS program_sh_rps_hierarchical(const Frame& frame) const;

@@ -112,8 +112,9 @@ HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, std:
     const auto keep = [&](std::int32_t delta, bool used, bool last) {
         const std::int32_t named = poc + delta;
         const bool covered = named % std::int64_t(period) == 0 && named <= longTermPoc;
-        // With none left out there would be one more than the decoder has room for.
-        if (covered || (last && !anyLeftOut))
+        // Beside a long-term picture, with none left out, there would be one more than the decoder
+        // has room for.
+        if (covered || (last && !anyLeftOut && longTermPoc >= 0))
             anyLeftOut = true;
         else
             kept.Add(named, used);

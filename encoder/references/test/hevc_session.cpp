@@ -194,6 +194,7 @@ void HevcSession::Decode(const CodedFrame& frame) {
     std::int32_t poc = 0;
     if (idr) {
         decoder.clear();
+        decoderLongTerm = -1;
     } else {
         const std::int32_t previousLsb = decoderPreviousPoc % range;
         poc = decoderPreviousPoc - previousLsb + lsb;
@@ -215,15 +216,19 @@ void HevcSession::Decode(const CodedFrame& frame) {
             sets.strps.short_term_ref_pic_set_sps_flag
                 ? stream->strps.rps[sets.strps.short_term_ref_pic_set_idx]
                 : sets.own;
+        const auto nameShortTerm = [&](std::int32_t wanted, bool used, auto& list) {
+            ASSERT_NE(wanted, decoderLongTerm) << "it has been a long-term picture";
+            name(wanted, used, list);
+        };
         std::int32_t wanted = poc;
         for (std::uint32_t i = 0; i < set.num_negative_pics; ++i) {
             wanted -= std::int32_t(set.delta_poc_s0_minus1[i]) + 1;
-            name(wanted, set.used_by_curr_pic_s0_flag[i], before);
+            nameShortTerm(wanted, set.used_by_curr_pic_s0_flag[i], before);
         }
         wanted = poc;
         for (std::uint32_t i = 0; i < set.num_positive_pics; ++i) {
             wanted += std::int32_t(set.delta_poc_s1_minus1[i]) + 1;
-            name(wanted, set.used_by_curr_pic_s1_flag[i], after);
+            nameShortTerm(wanted, set.used_by_curr_pic_s1_flag[i], after);
         }
         for (std::uint32_t i = 0; i < sets.ltrps.num_long_term_pics; ++i) {
             std::int32_t found = -1;
@@ -237,6 +242,7 @@ void HevcSession::Decode(const CodedFrame& frame) {
                 found = candidate;
             }
             name(found, sets.ltrps.used_by_curr_pic_lt_flag[i], longTerm);
+            decoderLongTerm = found;
         }
         ASSERT_LE(kept.size(), plan.references);
     }
@@ -247,16 +253,23 @@ void HevcSession::Decode(const CodedFrame& frame) {
     l1.insert(l1.end(), before.begin(), before.end());
     l0.insert(l0.end(), longTerm.begin(), longTerm.end());
     l1.insert(l1.end(), longTerm.begin(), longTerm.end());
+    const auto isLongTerm = [&](std::uint32_t address) {
+        return std::ranges::find(longTerm, memory[address]) != longTerm.end();
+    };
     if (slice->slice_type != SLICE_TYPE_I) {
         ASSERT_FALSE(l0.empty());
         ASSERT_GE(slice->num_ref_idx_l0_active_minus1, 0);
-        for (std::int32_t i = 0; i <= slice->num_ref_idx_l0_active_minus1; ++i)
+        for (std::int32_t i = 0; i <= slice->num_ref_idx_l0_active_minus1; ++i) {
             ASSERT_EQ(memory[picture.l0.lumaMsb[i]], l0[std::size_t(i) % l0.size()])
                 << "list 0, " << i;
+            ASSERT_FALSE(isLongTerm(picture.l0.lumaMsb[i])) << "the pipe would scale its motion";
+        }
         ASSERT_EQ(slice->num_ref_idx_l1_active_minus1 >= 0, slice->slice_type == SLICE_TYPE_B);
-        for (std::int32_t i = 0; i <= slice->num_ref_idx_l1_active_minus1; ++i)
+        for (std::int32_t i = 0; i <= slice->num_ref_idx_l1_active_minus1; ++i) {
             ASSERT_EQ(memory[picture.l1.lumaMsb[i]], l1[std::size_t(i) % l1.size()])
                 << "list 1, " << i;
+            ASSERT_FALSE(isLongTerm(picture.l1.lumaMsb[i])) << "the pipe would scale its motion";
+        }
     } else if (slice->nal_unit_type >= 16) {
         ASSERT_TRUE(l0.empty());
     }

@@ -70,4 +70,5 @@ class HevcSession {
         memory; ///< luma address -> number of the frame that lies there
     std::map<std::int32_t, std::uint32_t> decoder; ///< picture order count -> number
     std::int32_t decoderPreviousPoc = 0;
+    std::int32_t decoderLongTerm = -1; ///< the last one's count
 };

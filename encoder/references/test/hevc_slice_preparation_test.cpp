@@ -132,6 +132,9 @@ TEST(HevcShortTermSet, LongTermReferencesStandInForPicturesOfTheSet) {
     // None does: the last one makes room.
     set = WithoutLongTermPictures(planned, 10, 7, 7);
     EXPECT_THAT(std::span(set.DeltaPocS0, set.NumNegativePics), testing::ElementsAre(-1, -2, -6));
+    // There is no long-term picture yet.
+    set = WithoutLongTermPictures(planned, 10, 4, -1);
+    EXPECT_EQ(set.NumNegativePics, 4u);
 }
 
 TEST(HevcShortTermSet, PredictedSetsAreDerivedAsTheStandardSays) {
