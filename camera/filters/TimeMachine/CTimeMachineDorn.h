@@ -128,6 +128,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void FrameCapture(Descr& descr, const sFrameDescriptor& frame, const SnapShotOrder& order,
                       u32 frameType) override;
     bool PairCollect();
+    void PhotographTakeAlone();
     sFrameDescriptor GetSlaveFrame(std::size_t ch, u32 tag);
     void MultiCaptureOutput(const Photograph& photograph);
     void MultiCaptureAbandon();

@@ -39,7 +39,11 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
     if (!std::exchange(own.bMeasures, meta.masterCam != 0) && own.bMeasures)
         own.measuresSince = meta.frameCount;
     chDescr[ch].framesInGroup = tag.chInSync;
-    if (tag.chInSync < 2 || StreamingCount() < 2) return AloneProcess(ch, in);
+    if (tag.chInSync < 2 || StreamingCount() < 2) {
+        AloneProcess(ch, in);
+        if (photograph_ && ch == currMasterCh && !tag.msEnabled) PhotographTakeAlone();
+        return;
+    }
     PELLUM_MESSAGE(debugLevel_,
                    "TM:ch %d (#%d) ch#InSync %d, tag 0x%x, preB %d, Bra %d (%d), flash %d prj %d, "
                    "bCapNow %u",

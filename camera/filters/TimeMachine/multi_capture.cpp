@@ -122,6 +122,16 @@ bool CTimeMachineDorn::PairCollect() {
     return false;
 }
 
+/// The cameras have left step, so no pair comes for it, but its master's next frame.
+void CTimeMachineDorn::PhotographTakeAlone() {
+    const FrameHistory& history = chDescr[currMasterCh].msgQueue;
+    if (history.Size() == 0) return;
+    photograph_->frames = {};
+    photograph_->frames[currMasterCh] = history[history.Size() - 1];
+    GroupHistoriesFlush();
+    MultiCapPost(TM_MULTICAP_PAIR_READY);
+}
+
 /// Unless the history is kept, the frame goes from it with all older ones.
 sFrameDescriptor CTimeMachineDorn::GetSlaveFrame(std::size_t ch, u32 tag) {
     FrameHistory& history = chDescr[ch].msgQueue;

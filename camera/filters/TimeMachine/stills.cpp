@@ -48,10 +48,17 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return false;
     }
-    const u32 lost = descr->framesDroppedTotal, sent = descr->stillsSent;
+    // Those of a group count together.
+    const auto total = [&](u32 Descr::*count) {
+        u32 sum = 0;
+        for (const Descr& it : chDescr)
+            sum += it.*count;
+        return sum;
+    };
+    const u32 lost = total(&Descr::framesDroppedTotal), sent = total(&Descr::stillsSent);
     bool served =
         request.multiBit != 0 ? SnapShotByEntry(*descr, order) : SnapShotByTime(*descr, order);
-    if (!order.ofGroup && descr->framesDroppedTotal != lost && descr->stillsSent == sent)
+    if (total(&Descr::framesDroppedTotal) != lost && total(&Descr::stillsSent) == sent)
         served = false;
     // Nothing follows one that has failed, either.
     if (!served || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) descr->ResetCaptureParams();

@@ -216,6 +216,34 @@ TEST_F(Pairing, APhotographOfBothNeitherWaitsForOneThatRestsNorHoldsUpOthers) {
     });
 }
 
+TEST_F(Pairing, APhotographOfBothWithoutABufferIsRefused) {
+    paired([&] {
+        arrive("W1 t1"), left();
+        {
+            std::vector<HeldBuffer> held;
+            while (HeldBuffer buffer = HeldBuffer::From(copies.get()))
+                held.push_back(buffer);
+            EXPECT_EQ(snapshot(1), 1);
+        }
+        EXPECT_EQ(snapshot(1), 0);
+        EXPECT_EQ(left(), "W1* t1*");
+    });
+}
+
+/// A session keeps them joined then.
+TEST_F(Pairing, APhotographThatWaitsWhenTheCamerasLeaveStepIsOfOne) {
+    const auto alone = [](sMetaData& meta) { meta.syncTag = {}; };
+    paired([&] {
+        arrive("W1 t1 W2!"), left();
+        EXPECT_EQ(snapshot(number), 0);
+        arrive("t3 W3", alone);
+        EXPECT_EQ(left(), "t0! W0! W0!*");
+        arrive("W4", alone), left();
+        EXPECT_EQ(tm->SnapShot(0, at(number * period, true)), 0);
+        EXPECT_EQ(left(), "W0!*");
+    });
+}
+
 /// A burst may begin before the next pair comes. Its own frames are pairs, but of a later moment.
 TEST_F(Pairing, ThePhotographFromBeforeABurstComesBeforeIt) {
     const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
