@@ -157,9 +157,12 @@ void CImageCaptureAbrin::HostSectionToggle(u32 section) {
     HostLayoutSet(layout);
 }
 
-/// A projector skips frames by its choice of pattern.
+/// A projector skips frames by its choice of pattern, unless there are to be none at all.
 void CImageCaptureAbrin::FrameSkippingSet(u32 interval) {
-    if (hProjector != nullptr && interval != 0) return IdleFramesSet(interval - 1);
+    if (hProjector != nullptr && interval != 0) {
+        if (sync.frameSkippingInterval == 0) sync.frameSkippingInterval = 1;
+        return IdleFramesSet(interval - 1);
+    }
     sync.skipCounter = 0;
     sync.frameSkippingInterval = sync.defaultInterval = static_cast<u16>(interval);
 }

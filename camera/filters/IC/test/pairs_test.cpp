@@ -832,6 +832,21 @@ struct LitPair : Pair {
     Projector* projector = nullptr;
 };
 
+TEST_F(LitPair, InfraredFramesThatHaveBeenSwitchedOffComeBack) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            ASSERT_EQ(camera[1]->Start(), 0);
+            pass(2, 1);
+            write(property::frame_skipping, 0, 1);
+            collect(100), forget();
+            collect(200);
+            EXPECT_TRUE(seen[1].empty());
+            write(property::frame_skipping, 1, 1);
+            pass(3, 1);
+        },
+        0);
+}
+
 /// Each step meets its gain, or the picture flickers.
 TEST_F(LitPair, TheColourCameraFollowsTheLightFrameByFrame) {
     with_pair<CImageCaptureFiskeDualFront>(
