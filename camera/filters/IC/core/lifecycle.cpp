@@ -202,7 +202,10 @@ void CImageCaptureAbrin::FSMTearDown() {
     focus.afMultiStepCtrl.startUpPosition = 0;
     sync.frameSkippingInterval = 1;
     sync.defaultInterval = 0;
-    if (hProjector != nullptr) IdleFramesSet(0); // it has skipped frames by these
+    if (hProjector != nullptr) {
+        hProjector->SessionEnd();
+        IdleFramesSet(0); // it has skipped frames by these
+    }
     hDetectedFocus = std::exchange(hAutoFocus, nullptr);
     hDetectedOis = std::exchange(hOis, nullptr);
     hSensor = nullptr;

@@ -62,6 +62,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void ScriptEnable();
     void PowerOn();
     void PowerOff(); ///< at the next frame
+    /// What its host wanted to shine goes, also if no stream has.
+    void SessionEnd();
 
     // --- frames.cpp ---
     /// The next stream's frames get it, if there is nothing to play, until the exposure control has

@@ -102,6 +102,13 @@ void CProjectorControl::PowerOff() {
     if (run_ == Run::running) run_ = Run::offRequested;
 }
 
+void CProjectorControl::SessionEnd() {
+    const CScopedLock guard(mutex_);
+    Idle();
+    enabled_ = false;
+    first_ = {};
+}
+
 bool CProjectorControl::ScriptSet(std::string_view text) {
     const CScopedLock guard(mutex_);
     if (text.starts_with("#!framelength")) return FrameTestLoad(text);

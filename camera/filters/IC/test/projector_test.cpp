@@ -231,6 +231,17 @@ TEST_F(Pulses, ItSkipsNoFramesForTheLastSession) {
     });
 }
 
+TEST_F(Pulses, ItPlaysNothingOfASessionThatNeverStreamed) {
+    lit({{1, 1}}, [&] {
+        EXPECT_EQ(camera->Stop(), 0);
+        EXPECT_EQ(sequence({{1, 1}}), 0);
+        camera->filter.LEDTorchSet(0, 1);
+        camera->Close(), camera->Open();
+        EXPECT_EQ(camera->Start(), 0);
+        EXPECT_THAT(next(4), testing::Each(0));
+    });
+}
+
 /// What it tells of each frame: whether something was too close, and the light's pattern.
 class DepthFilter {
   public:
