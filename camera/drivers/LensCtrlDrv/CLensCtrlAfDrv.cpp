@@ -122,7 +122,10 @@ int CLensCtrlAfDrv::AfControl(std::uint64_t, const void* record) {
     if (result.request == 0) return 0;
 
     moves_.fast = result.fastMove != 0;
-    if (af.targetPosition != target && !moves_.fast) {
+    // The host may have sent the lens to a height since.
+    const bool isThere = af.targetPosition == target &&
+                         (moves_.Active() || m_focusDev->CurrentPositionGet() == target);
+    if (!isThere && !moves_.fast) {
         if (RefusesRequests()) return 1;
         ProcessAFSensitiveUpdate({.target = target,
                                   .counter = result.counter,

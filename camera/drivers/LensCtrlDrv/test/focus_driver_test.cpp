@@ -149,6 +149,9 @@ TEST_F(FocusDriver, TellsInWhichFramesTheLensMoves) {
         EXPECT_EQ(frames_until_rest(), 2);
         result.counter = 8; // it is there already
         EXPECT_EQ(frames_until_rest(), 0);
+        it.lens.CurrentPositionSet(90); // the host has sent it to a height
+        result.counter = 9;
+        EXPECT_EQ(frames_until_rest(), 2);
 
         // One that isn't a move, and results that come too fast.
         EXPECT_EQ(it.focus.LensFocusControl(eLCFocusMode{3}, 9), 1);

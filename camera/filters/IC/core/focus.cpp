@@ -31,7 +31,11 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
     }
 
     hFSMFocus.fast = std::exchange(focus.focusMoved, false) || result.fastMove;
-    if (af.targetPosition == target || hFSMFocus.fast || IsStopping()) {
+    // The host may have sent the lens to a height since.
+    const bool isThere =
+        af.targetPosition == target &&
+        (hAutoFocus == nullptr || hFSMFocus.Active() || hAutoFocus->CurrentPositionGet() == target);
+    if (isThere || hFSMFocus.fast || IsStopping()) {
         af.status &= ~move_requests;
         af.counter = result.counter;
         return;

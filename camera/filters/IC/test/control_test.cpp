@@ -424,6 +424,11 @@ TEST_F(Capture, APositionIsInTheMetadataWhenTheLensIsThere) {
                  ++result.lensPosition)
                 results.post(result); // more than the queue holds
             EXPECT_EQ(after(camera, 4)->af.lensPosition, 141);
+            lens.CurrentPositionSet(90); // the host has sent it to a height
+            result.lensPosition = 141;
+            results.post(result);
+            after(camera, 2);
+            EXPECT_EQ(lens.CurrentPositionGet(), 141);
 
             const auto frames_until = [&](std::uint16_t position) {
                 camera.Next();
