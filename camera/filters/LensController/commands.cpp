@@ -151,6 +151,7 @@ void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFoc
         "pCtrlDrvArray", name, this, focus, stabiliser, sensor, context,
         CLensCtrlDrv::Semaphores{Signal(ch, measured), Signal(ch, modeSwitched)},
         static_cast<std::uint32_t>(ch), timer_rate, nullptr);
+    channel.hasCaptured = false;
     SectionsFollow(channel);
     if (context != nullptr) return;
     std::snprintf(name, sizeof(name), "LensAfDrv%zu", ch);
@@ -168,6 +169,7 @@ void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {
     };
     channel.streaming = start;
     if (start) {
+        channel.hasCaptured = true;
         channel.driver->Start(false);
         if (channel.afDriver && channel.afDriver->Start() != 0)
             failed("%s: %s: AF driver start failed\n");
@@ -287,7 +289,9 @@ void CLensControllerEsko::NVMDataExchange() {
         CLogger::Print("%s: Valid WIDE Extrinsic Cal data, void exchange\n", name);
     } else if (tele->Sensor()->ExtBaseCalDataGet(pair.get()) == 0) {
         wide->Sensor()->ExtBaseCalDataSet(pair.get());
-        if (wide->Sensor()->ApsCalDataGet(aps.get()) == 0)
+        // A lens in use would lose what it has learned of its sensors, and jump. Its next session
+        // begins with the sensor's record.
+        if (!channels_[0].hasCaptured && wide->Sensor()->ApsCalDataGet(aps.get()) == 0)
             wide->Focus()->APSCalibrationDataSet(aps.get());
     } else {
         CLogger::Print("%s: Blank TELE Extrinsic Cal data, exchange failed\n", name);

@@ -1,6 +1,7 @@
 #include "camera/common/PooledSemaphore.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
+#include "camera/devices/test/devices.h"
 #include "camera/drivers/I2C/CSMBusControllerDummy.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
 #include "camera/records/capture/pins.h"
@@ -26,11 +27,21 @@ struct RecordedActuator : CAutoFocusDevice {
     int Start() override { return say("start"); }
     void APSGetRawActuatorValue(short* code) override { *code = drive; }
     short APSGetZeroCode() const override { return zero; }
+    void APSCalibrationDataSet(const sApsCalData*) override { say("record"); }
 
     int say(const std::string& what) { return told += what + " ", 0; }
     std::string take() { return std::exchange(told, ""); }
     std::string told;
     short drive = 0, zero = 0;
+};
+
+/// Of a rear pair, whose places only one of the two may know.
+struct Module : Sensor {
+    explicit Module(bool it) : knows(it) {}
+    int ApsCalDataGet(sApsCalData*) override { return 0; }
+    int ExtBaseCalDataGet(sExtBaseCalData*) override { return knows ? 0 : 1; }
+    int ExtBaseCalDataSet(sExtBaseCalData*) override { return 0; }
+    const bool knows;
 };
 
 struct Lenses : CLensControllerEsko {
@@ -160,6 +171,28 @@ TEST_F(LensController, TicksAThousandTimesASecondWhileACameraCaptures) {
         EXPECT_NEAR(ticks(), 100, 2);
         lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr, nullptr); // once more
         EXPECT_EQ(ticks(), 0);
+    });
+}
+
+/// It would lose what it has found out since, and jump.
+TEST_F(LensController, ALensInUseKeepsItsRecordWhenTheSecondCameraJoins) {
+    with_lens([&](Lenses& lenses, RecordedActuator& tele) {
+        RecordedActuator wide(CSystemConfigurator::Instance()->DummyInstanceGet());
+        Module first(false), second(true);
+        lenses.SetupLensDeviceByChannel(0, &wide, nullptr, &first, this);
+        const auto join = [&] {
+            wide.take();
+            lenses.SetupLensDeviceByChannel(1, &tele, nullptr, &second, this);
+            lenses.NVMDataExchange();
+            return wide.take();
+        };
+        EXPECT_EQ(join(), "record ");
+        lenses.CaptureStart(0, true);
+        EXPECT_EQ(join(), "");
+        lenses.CaptureStart(0, false);
+        EXPECT_EQ(join(), "");
+        lenses.SetupLensDeviceByChannel(0, &wide, nullptr, &first, this);
+        EXPECT_EQ(join(), "record ");
     });
 }
 
