@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace {
 
@@ -187,9 +188,9 @@ int CLensCtrlDrv::NewFrame(const sMetaData* meta) {
     internalMeta.lensMotionStatus = 1;
     internalMeta.lensOisStatus = 0;
     if (oisModeSwitchArmed && pOis != nullptr) OisModeSwitchExit();
-    const bool ends =
-        meta != nullptr && (meta->lens.oisModeSwitch != 0 || meta->ae.lastBracket != 0);
-    if (ends && oisModeSwitchRequested) oisModeSwitchArmed = true;
+    const bool ends = meta != nullptr && meta->lens.oisModeSwitch != 0;
+    if (ends && oisModeSwitchRequested)
+        oisModeSwitchArmed = !std::exchange(anotherStillFollows_, false);
     return 0;
 }
 

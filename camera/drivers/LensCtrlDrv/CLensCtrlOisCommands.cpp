@@ -102,7 +102,7 @@ int CLensCtrlOisDrv::OisActuatorSet(std::int16_t x, std::int16_t y) {
     if (pOis == nullptr) return missing;
     Trace("OisActuatorSet");
     if (std::exchange(oisMode, LC_OIS_MODE_DIRECT) == LC_OIS_MODE_OFF) pOis->SetOISBias(true);
-    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    ForgetStills();
     pOisModel->ResetEsDetection();
     pOis->OisSetRawActuatorValue(x, y);
     internalMeta.lensOisStatus |= oisWasCommanded;

@@ -104,7 +104,7 @@ void CLensCtrlOisDrv::OisInitParameter() {
 
     oisVerbose = oisManualTarget = oisSafeMode = false;
     hostPlace_.reset();
-    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    ForgetStills();
     oisTarget = oisPosition = oisHostTarget = oisWindupCorrection = {};
     oisOutputDisturbance = oisInputDisturbance = {};
     restX_ = restY_ = {};
@@ -153,8 +153,7 @@ int CLensCtrlOisDrv::OisModeSet(eLCOpticalImageStabilizationMode mode) {
         oisManualTarget = true;
         oisTarget = HardStops(false).Limited(*hostPlace_);
     }
-    // What the host chooses outlives a still.
-    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    ForgetStills(); // what the host chooses outlives them
     if (std::exchange(oisMode, mode) == mode) return 0;
     pOisModel->ResetEsDetection();
     EngageMode();
@@ -189,6 +188,7 @@ void CLensCtrlOisDrv::BeginModeSwitchTimer() {
 
 void CLensCtrlOisDrv::OisModeSwitchEnter(std::uint32_t mode) {
     if (pOis == nullptr) return;
+    anotherStillFollows_ = oisModeSwitchRequested && !oisModeSwitchArmed;
     oisModeSwitchArmed = false;
     if (mode == oisMode) {
         PELLUM_WARNING(debugLevel_, "%s: %s: Mode switch to same mode", NameGet(), __func__);
@@ -208,7 +208,7 @@ void CLensCtrlOisDrv::OisModeSwitchEnter(std::uint32_t mode) {
 
 /// The lens goes back to where the host held it, unless it follows the motion anyway.
 void CLensCtrlOisDrv::EndTemporaryMode() {
-    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    ForgetStills();
     oisMode = beforeSwitch_.mode;
     oisManualTarget = beforeSwitch_.isManual;
     if (!IsSteeredByMotion()) oisTarget = beforeSwitch_.target;

@@ -120,6 +120,7 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     bool oisSafeMode = false, apsBackupMode = false;
     bool esdRecoveryMode = false, dynamicElectrostaticBuffer = false;
     bool oisModeSwitchArmed = false, oisModeSwitchRequested = false, oisModeSwitchBusy = false;
+    bool anotherStillFollows_ = false; ///< ordered before the end of the one under way
 
     /// Each sample of the stabiliser goes here while the host wants them.
     sCIspMetaDataSharedOis* pOisMetaLog = nullptr;
@@ -140,6 +141,9 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     void EngageMode();
     void BeginModeSwitchTimer();
     void EndTemporaryMode();
+    void ForgetStills() {
+        oisModeSwitchArmed = oisModeSwitchRequested = anotherStillFollows_ = false;
+    }
     int OisInnerLoopState() const { return StateOf(m_oisFSMInnerLoop); }
     void OisInnerLoopPost(InnerLoopEvent event);
     int OisInnerLoopEnable();

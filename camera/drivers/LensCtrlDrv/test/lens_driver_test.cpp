@@ -12,6 +12,7 @@
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/metadata.h"
 #include "camera/records/motion.h"
+#include "camera/wire/properties.h"
 
 namespace camera::test {
 namespace {
@@ -204,6 +205,25 @@ TEST_F(LensDriver, AsksAgainForAMeasurementThatDoesNotCome) {
         int top = 0, bottom = 0;
         driver->APSGetLinearEnds(&top, &bottom);
         EXPECT_NEAR(height(), (bottom + (top - bottom) * 200.0 / 255) / q8, 3);
+    });
+}
+
+TEST_F(LensDriver, AStillThatIsOrderedDuringAnotherIsHeldSteadyToo) {
+    with_channel([&](Channel& it) {
+        const auto mode_after_still = [&] {
+            const auto last = std::make_unique<sMetaData>();
+            last->lens.oisModeSwitch = 1;
+            it.loops.NewFrame(last.get());
+            it.loops.NewFrame(nullptr);
+            eLCOpticalImageStabilizationMode mode;
+            it.loops.OisModeGet(mode);
+            return mode;
+        };
+        it.loops.OisModeSet(LC_OIS_MODE_REST);
+        for (int order = 0; order < 2; ++order)
+            it.loops.PropertyAccess(property::still_mode, LC_OIS_MODE_STILL, true);
+        EXPECT_EQ(mode_after_still(), LC_OIS_MODE_STILL);
+        EXPECT_EQ(mode_after_still(), LC_OIS_MODE_REST);
     });
 }
 

@@ -531,7 +531,7 @@ class Story {
         camera_.run(100);
         if (end == 0) {
             const auto last = std::make_unique<sMetaData>();
-            last->ae.lastBracket = 1;
+            last->lens.oisModeSwitch = 1;
             camera_.loops().NewFrame(last.get());
             camera_.loops().NewFrame(nullptr);
         } else {
