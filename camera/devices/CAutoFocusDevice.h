@@ -143,8 +143,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual void APSMoveToPositionVelOL(int /*z*/, int* /*applied*/) {}
     virtual void APSMaintainDACVelOL() {}
     virtual void VelOLRestart() {} ///< these two begin where something else has left the lens
-    virtual void VelOLEnable(bool) {}
-    virtual void VelOLTuningSet(unsigned int /*which*/, float) {} ///< it has three
+    virtual void VelOLTuningSet(unsigned int /*which*/, float) {} ///< it has two
     virtual void ApsSetRawActuatorValue(short /*code*/) {}
 
     // Optics. Focal lengths (EFL) are millimetres with 16 fraction bits.

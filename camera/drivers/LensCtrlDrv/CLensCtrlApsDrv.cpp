@@ -123,6 +123,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
         apsStartupCalStats = {};
         apsStartupCalDone = false;
         pAF->ApsSetZOffsetEst(0);
+        pAF->apsControl.offsetEstimateExtra = 0;
     }
     if (!HasApsOrGcol()) {
         CLogger::Print("ch %d APS not available !!!!\n", channel);

@@ -227,6 +227,24 @@ TEST_F(LensDriver, AStillThatIsOrderedDuringAnotherIsHeldSteadyToo) {
     });
 }
 
+TEST_F(LensDriver, AnOffsetThatTheHostHasSetCountsUntilItsSleep) {
+    with_channel([&](Channel& it) {
+        const auto measured = [&] {
+            run(it, 100);
+            sLCApsPosition position;
+            it.loops.ApsPositionGet(position);
+            return position.position / q8;
+        };
+        it.loops.ApsModeSet(LC_APS_MODE_GCOL);
+        const double before = measured();
+        driver->apsControl.offsetEstimateExtra = 20;
+        EXPECT_NEAR(measured(), before - 20, 3);
+        it.loops.Suspend();
+        it.loops.ApsModeSet(LC_APS_MODE_GCOL);
+        EXPECT_NEAR(measured(), height(), 3);
+    });
+}
+
 TEST_F(LensDriver, AScriptChangesOneSampleALine) {
     with_channel([&](Channel& it) {
         const auto load = [&](std::string_view text, bool append = false) {

@@ -503,8 +503,10 @@ TEST_F(Capture, ItsLensMovesInTheSameStepsAsOthers) {
     with_camera(
         [&](RawCamera& camera) {
             auto& lens = static_cast<RecordedLens&>(*camera.filter.DevicesGet().focus);
-            constexpr std::uint32_t ringing_control = 0x5C1;
+            constexpr std::uint32_t ringing_control = 0x5C1, height_offset = 0x559;
             camera.filter.PropertyWrite(0, ringing_control, 1);
+            camera.filter.PropertyWrite(0, height_offset, static_cast<std::uint32_t>(-20 * 256));
+            EXPECT_EQ(lens.apsControl.offsetEstimateExtra, -20);
             camera.Start();
             after(camera, 4);
             expect_moves(lens, [&](std::uint16_t target) {
