@@ -227,7 +227,8 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
         mode = LC_APS_MODE_GCOL;
     }
     const bool takesHeights = IsLooped(mode) || mode == LC_APS_MODE_HELD;
-    if (!movesToHeights && (takesHeights || !HasAps())) mode = {};
+    // Without sensors the open loop is all that a chip can have.
+    if ((takesHeights && !movesToHeights) || (!HasAps() && mode != LC_APS_MODE_GCOL)) mode = {};
     // A measurement leaves them off.
     if (mode != 0 && HasAps()) pAF->SetAPSBias(true);
     ApplyMode(mode);

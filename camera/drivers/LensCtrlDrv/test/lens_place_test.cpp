@@ -618,10 +618,10 @@ TEST_F(LensPlace, LensIsWhereItWasSent) {
     });
 }
 
-TEST_F(LensPlace, ALensThatKnowsOnlyCodesMovesInEveryMode) {
+TEST_F(LensPlace, ALensThatHasNoClosedLoopMovesInEveryMode) {
     with_lens([&] {
         for (Kind kind : kinds) {
-            if (kind.fitting != nullptr || kind.skill != Skill::codes) continue;
+            if (kind.fitting != nullptr || kind.skill == Skill::closed_loop) continue;
             kind.controllers.base = 8; // whatever its module's memory says
             Lens lens = fit(kind);
             {
@@ -714,7 +714,7 @@ TEST_F(LensPlace, AChipDampsItsLensAsTheHostWantsExceptInALoop) {
                 EXPECT_FALSE(damps(kind)) << kind.name << ", which the host doesn't want";
                 lens.focus->FocusISRCEnableSet(true);
                 camera.loops().ApsModeSet(LC_APS_MODE_VELOCITY);
-                EXPECT_FALSE(damps(kind)) << kind.name;
+                EXPECT_EQ(damps(kind), !lens.focus->HasAps()) << kind.name;
                 camera.stop();
                 camera.loops().Suspend();
                 camera.start();
