@@ -250,7 +250,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     bool gravityZOverrideActive_ = false; ///< UpdateZGravity has yet to see it
     std::uint8_t apsEnabled_ = 0;
     std::uint8_t apsModeFlag_ = 0; ///< it can turn a distance into a height
-    float temperature_ = 0.0f;     ///< degrees Celsius
+    float temperature_ = 25.0f;    ///< degrees Celsius; a usual one until a sample tells it
     std::uint32_t z_offset_ = 0;
     std::uint32_t neutralPosition_ = usualNeutralPosition;
     std::uint32_t apsLastPosition_ = 0, apsLastZ_ = 0, apsLastTarget_ = 0;

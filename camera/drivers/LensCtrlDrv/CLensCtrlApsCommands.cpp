@@ -41,16 +41,18 @@ constexpr bool is_one_of(int value, const int (&values)[N]) {
 int CLensCtrlApsDrv::ApsPositionSet(std::int32_t height) {
     Trace("ApsPositionSet");
     apsTarget = apsTargetOL = apsILTarget = std::clamp(height, -farthest, farthest);
-    apsTargetSet = true;
     if (pApsModel != nullptr)
         ApsILGainSet(arch::saturate<std::uint32_t>(
             pApsModel->ModifyControllerForTemperture(static_cast<float>(apsTarget) / 256) * 256));
-    if (IsLooped(RunMode())) TellPosition();
+    TellPosition();
     return 0;
 }
 
-/// Whoever asks for the lens's logical position gets that of its height.
-void CLensCtrlApsDrv::TellPosition() const {
+/// Whoever asks for the lens's logical position gets that of its height, once a loop takes it
+/// there.
+void CLensCtrlApsDrv::TellPosition() {
+    isTargetUntold_ = !IsLooped(RunMode());
+    if (isTargetUntold_) return;
     int top = 0, bottom = 0;
     if (IsClosed(RunMode()))
         pAF->APSGetLinearEnds(&top, &bottom);
@@ -84,7 +86,7 @@ int CLensCtrlApsDrv::ApsDistanceSet(std::int32_t distance) {
     apsObjectDistanceTarget = distance;
     apsTarget = apsTargetOL =
         pAF->APSGetPositionFromObjectDistance(static_cast<int>(16777216.0 / (distance / 256)));
-    if (IsLooped(RunMode())) TellPosition();
+    TellPosition();
     return 0;
 }
 

@@ -136,7 +136,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     apsTarget = apsTargetOL = Neutral();
     apsObjectDistanceTarget = 25600;
     apsOutputDisturbance = apsInputDisturbance = apsDriveError = 0;
-    apsTargetSet = false;
+    isTargetUntold_ = false;
     apsFocusPosition = apsObjectDistance = 0;
     apsRawWest = apsRawEast = 0;
     temperatureFiltered = -200;
@@ -158,7 +158,10 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     const sInnerLoopParams& loop = pApsModel->QueryInnerLoopParam();
     if (loop.used != 0) pAF->ApsInnerLoopGainSet(apsInnerLoopGain = loop.gain / 3);
     ResetInnerLoopState();
-    if (!keepTarget) apsTarget = Neutral();
+    if (!keepTarget) {
+        apsTarget = Neutral();
+        isTargetUntold_ = false;
+    }
     if (!apsStartupCalDone && (endStop_.requested || monitor_.enabled))
         apsStatusFlags &= 0xFFFF & ~calibrationPending;
     apsOutputDisturbance = apsInputDisturbance = 0;
@@ -269,6 +272,7 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
         RingingControl(true);
         pAF->apsControl.apsGravityLimitEnable = !IsUndamped(old) || mode != LC_APS_MODE_GCOL;
     }
+    if (isTargetUntold_) TellPosition();
 }
 
 void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {

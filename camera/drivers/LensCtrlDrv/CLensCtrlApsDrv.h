@@ -179,7 +179,8 @@ class CLensCtrlApsDrv : public CObject {
     std::int32_t apsOutputDisturbance = 0, apsInputDisturbance = 0;
     std::int16_t apsRawWest = 0, apsRawEast = 0, apsDriveCurrent = 0, apsRawActuatorValue = 0;
     std::uint64_t apsSampleCount = 0;
-    bool apsTargetSet = false, apsForceBackupMode = false, afTestScriptRunning = false;
+    bool isTargetUntold_ = false; ///< the host has set it outside a loop
+    bool apsForceBackupMode = false, afTestScriptRunning = false;
     bool apsStartupCalDone = false;
     bool apsArcControlDisable = false; ///< gel damps the lens
     sLCApsStartupCalStats apsStartupCalStats = {};
@@ -218,7 +219,7 @@ class CLensCtrlApsDrv : public CObject {
     void ApsSelectControllerRunTime();
 
     std::int32_t Neutral() const;
-    void TellPosition() const;
+    void TellPosition();
     void ResetInnerLoopState();
     void ApplyMode(eLCAbsolutePositionSystemMode mode);
     void RingingControl(bool on);

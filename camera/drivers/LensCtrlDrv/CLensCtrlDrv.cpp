@@ -207,6 +207,7 @@ int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction,
     apsTarget = height_of(place, top, bottom);
     pAF->APSGetGCOLLinearEnds(&top, &bottom);
     apsTargetOL = height_of(place, top, bottom) - apsTargetOLCorrection;
+    isTargetUntold_ = false;
     if (loops) {
         // The loop moves the lens; the chip only needs to know where that is.
         if (pApsModel != nullptr)

@@ -218,6 +218,7 @@ class Camera final : FocusMoves::Owner {
         for (int k = 0; k < milliseconds; ++k) {
             if (k % 10 == 0) feel();
             if (k % 33 == 0) {
+                loops_.TemperatureReadout();
                 loops_.ProcessRVSync();
                 loops_.ProcessFVSync();
             }
@@ -749,6 +750,32 @@ TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
                 }
                 EXPECT_NEAR(camera.lowest, height, 2) << kind.name;
                 EXPECT_NEAR(camera.highest, height, 2) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
+TEST_F(LensPlace, ADistanceThatIsSetBeforeTheLoopIsTheSamePlaceAsLater) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill < Skill::heights) continue;
+            Lens lens = fit(kind);
+            lens.aps.EFL_Model_Temp_COE = 1; // µm a degree
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                const auto place = [&] {
+                    camera.run(300);
+                    return std::pair(camera.height(), lens.focus->CurrentPositionGet());
+                };
+                camera.loops().ApsDistanceSet(100 << 8); // nothing has measured a temperature yet
+                camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
+                const auto first = place();
+                camera.loops().ApsDistanceSet(100 << 8);
+                const auto second = place();
+                EXPECT_NEAR(first.first, second.first, 2) << kind.name;
+                EXPECT_NEAR(first.second, second.second, 2) << kind.name;
             }
             leave(kind);
         }

@@ -13,6 +13,7 @@ struct MeasuredModule : Sensor {
     int ApsCalDataGet(sApsCalData* data) override { return *data = aps, 0; }
     int OisCalDataGet(sOisCalData* data) override { return *data = ois, 0; }
     int GetProjectID() override { return 23; }
+    float SensorTemperatureReadGet() override { return 25; }
     sApsCalData aps;
     sOisCalData ois;
 };
