@@ -192,7 +192,8 @@ int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
     must(chDescr.hAF->ContinuousFocusEnable(chDescr.id, true,
                                             static_cast<std::uint8_t>(it.secFocus)));
     CPDAF& phase = *call.controller.hPDAF;
-    if (it.focusPixelsEnable && phase.isEnabled(chDescr.id)) must(phase.focusNow(chDescr.id, it));
+    // Also one that would do without it: its own lock replaces the last one's.
+    if (phase.isEnabled(chDescr.id)) must(phase.focusNow(chDescr.id, it));
     return chDescr.hAF->FocusNow(chDescr.id, it);
 }
 

@@ -56,6 +56,18 @@ TEST_F(FocusRequests, ALockInTheDarkEndsToo) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(FocusRequests, ALockWithoutFocusPixelsHoldsUntilTheNextRequest) {
+    PhaseFinder it(system);
+    it.show_card(far);
+    ASSERT_TRUE(set_up() && begin(it) && it.comes_to(far, 60));
+    ASSERT_TRUE(it.focus({.lock = 1, .time = 500, .id = 7}) && it.pass(60));
+    it.show_card(near);
+    EXPECT_TRUE(it.pass(30) && it.is_sharp(far));
+    ASSERT_TRUE(it.focus({.id = 8}));
+    EXPECT_TRUE(it.comes_to(near, 60));
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(FocusRequests, AWindowThatIsSetAtRestHoldsInTheStream) {
     show_cards(false);
     PhaseFinder it(system);
