@@ -158,11 +158,14 @@ void FrameSetup::RNFSetup() {
                         ? recorded->rnfEnabled && !(Corrected() && recorded->rnfOffInReplay)
                         : frame.general() || (raw.rnfEnable && !frame.pass_through());
     block.RNFBypass(!on);
-    if (!on) return;
+    // Other stages go by its radial gains also while it is off.
+    if (!on && (recorded != nullptr || frame.pass_through())) return;
 
-    tuning.rnfKnobCurr = recorded != nullptr ? recorded->rnfKnob : Knob(knob, tuning.rnfKnobCurr);
+    if (on)
+        tuning.rnfKnobCurr =
+            recorded != nullptr ? recorded->rnfKnob : Knob(knob, tuning.rnfKnobCurr);
     const bool computes =
-        recorded != nullptr || Recomputes(Slot::raw_noise) || !raw.rnfBesideTF.has_value();
+        on && (recorded != nullptr || Recomputes(Slot::raw_noise) || !raw.rnfBesideTF.has_value());
     if (computes) RNFCompute(recorded);
     // The temporal filter may come and go between two computations.
     const bool besideTF = !noi.bypassTF && frame.video();

@@ -222,9 +222,14 @@ TEST_F(AlgoCommands, TheRawNoiseFiltersGainsFollowTheHostAndTheTemporalFilterAtO
         channel.Process({}, FRAME_KIND_STILL);
         channel.Process(); // the temporal filter starts anew behind a still
         channel.Process();
+
+        channel.algo.RNFEnable(0, false); // the other noise stages use them, too
+        std::ranges::fill(raised, 4096 + 1600);
+        channel.algo.RNFRadialGainsInit(0, raised);
+        channel.Process();
     });
-    constexpr std::uint32_t alone = 4096 + 1000, beside = 4096 + 1100;
-    EXPECT_THAT(gains, testing::ElementsAre(alone, beside, alone, alone, beside));
+    constexpr std::uint32_t alone = 4096 + 1000, beside = 4096 + 1100, last = 4096 + 2200;
+    EXPECT_THAT(gains, testing::ElementsAre(alone, beside, alone, alone, beside, last));
 }
 
 TEST_F(AlgoCommands, AFramesStepsWaitUntilTheHostAllowsThem) {
