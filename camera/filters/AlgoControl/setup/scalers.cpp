@@ -19,6 +19,22 @@ constexpr bool scaler_makes(sSize16 size, const sBTRect& crop) {
            size.width <= 4 * u64{crop.width} && size.height <= 4 * u64{crop.height};
 }
 
+/// The code is the same for all that isn't 4:2:0, and of that the main scaler makes two kinds.
+std::optional<eBESProcOutputFormat> recorded_format(u16 code, eBESProcOutputFormat own) {
+    switch (code) {
+    case 0:
+        return BES_PROC_OUTPUT_YCC420;
+    case 1:
+        return own == BES_PROC_OUTPUT_Y ? own : BES_PROC_OUTPUT_YCC422_2PLANE;
+    case 18:
+        return BES_PROC_OUTPUT_YCC420_10;
+    case 27:
+        return BES_PROC_OUTPUT_YCC422_2PLANE;
+    default:
+        return {};
+    }
+}
+
 } // namespace
 
 bool FrameSetup::ScalerTakes(const sBTRect& crop, sSize16 size) const {
@@ -127,23 +143,21 @@ void FrameSetup::BESReplay() {
     const sSize16 size = !of_still ? hostOutput->size
                                    : sSize16{std::min(u16(crop.width), largest.width),
                                              std::min(u16(crop.height), largest.height)};
-    const u16 code = hostOutput->formatCode, padding = hostOutput->paddingRows;
-    const auto format =
-        code == 0 || code == 1 || code == 18 || code == 27 ? ycc_output_of(code) : std::nullopt;
+    const u16 padding = hostOutput->paddingRows;
     const std::size_t output = of_still && d.bStillCap ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
-    if (!format || !main_scaler_writes(format->outFormat) ||
-        !lies_within(crop, bes.inWidth, bes.inHeight) || !ScalerTakes(crop, size) ||
+    BESParams::Output& out = bes.output[output];
+    const auto format = recorded_format(hostOutput->formatCode, out.outFormat);
+    if (!format || !lies_within(crop, bes.inWidth, bes.inHeight) || !ScalerTakes(crop, size) ||
         size.height + padding > largest_height) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded output doesn't fit", d.channel);
         return;
     }
-    BESParams::Output& out = bes.output[output];
     bes.cropRect[output] = crop;
     out.outWidth = size.width;
     out.outHeight = size.height;
     out.refHeight = std::max(out.refHeight, size.height);
     out.paddingRows = padding;
-    out.outFormat = format->outFormat;
+    out.outFormat = *format;
     out.chromaOffsetH = hostOutput->chromaOffset[0];
     out.chromaOffsetV = hostOutput->chromaOffset[1];
     if (d.bStillCap) StillRectSet();
@@ -151,8 +165,11 @@ void FrameSetup::BESReplay() {
 
 void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
                            const BESParams::Output& as) {
-    const eDMAPixelFormat input =
-        bes.bVIOReplay ? dma_format_of(as.outFormat) : DMA_PIXEL_FORMAT_YCC4228_1PLANE;
+    // The scaler knows no pictures without chroma.
+    const eDMAPixelFormat input = !bes.bVIOReplay ? DMA_PIXEL_FORMAT_YCC4228_1PLANE
+                                  : as.outFormat == BES_PROC_OUTPUT_Y
+                                      ? DMA_PIXEL_FORMAT_YCC4208_2PLANE
+                                      : dma_format_of(as.outFormat);
     drv.hBESDrv.SetScalerCropStart(u32(crop.x), u32(crop.y), scaler);
     drv.hBESDrv.SetOutputPictureSizeFormat(
         u16(crop.width), u16(crop.height), size.width, size.height, as.paddingRows, as.outFormat,

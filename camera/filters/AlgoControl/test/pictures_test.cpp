@@ -619,14 +619,26 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
             channel.algo.GammaMemAccess(0, curve.data(), 0, 0, curve.size(), true);
         };
         load_curve(255);
-        Output original = channel.Process([](sMetaData& meta) {
+        const auto zoomed = [](sMetaData& meta) {
             colourful(meta);
             meta.zoom.windows.outputCrop[0] = {576, 0, 576, 432};
-        });
+        };
+        const Output original = channel.Process(zoomed);
         load_curve(100);
         EXPECT_NE(channel.Process(colourful).columns()[4], original.columns()[0]);
         std::vector<std::byte> recorded = block_of(original);
         EXPECT_EQ(replay(channel, recorded).at(0).columns(), original.columns());
+
+        // Whatever the picture's format.
+        const auto& output = channel.Descriptor().paramBES.output[0];
+        for (const auto format : {BES_PROC_OUTPUT_Y, BES_PROC_OUTPUT_YCC422_2PLANE}) {
+            channel.algo.OutputFormatSet(0, format, BES_PROC_OUTPUT_UNPACKED, IMAGE_BE_OUTPUT_0,
+                                         false);
+            const Output other = channel.Process(zoomed);
+            EXPECT_EQ(replay(channel, block_of(other)).at(0).columns()[0][0],
+                      other.columns()[0][0]);
+            EXPECT_EQ(output.outFormat, format);
+        }
 
         // The host may have shown the second output.
         auto& input =
