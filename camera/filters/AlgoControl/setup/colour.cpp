@@ -52,11 +52,11 @@ void FrameSetup::LCESetup() {
                            tuning.fsclScale, 1, tuning.bSqrtToneCurveCurr, false, false);
 }
 
+/// The scene's; the square root may take its place in this frame.
 const ToneCurve& FrameSetup::ToneCurveChoose() {
     if (frame.general()) {
         const bool linear_bracket = ae.bracketingCapture && is_hdr_bracket(ae.bracketMode);
-        if (tuning.bSqrtToneCurveCurr || (linear_bracket && noi.bSqrtToneCurve))
-            return sqrtToneCurve;
+        if (linear_bracket && noi.bSqrtToneCurve) return sqrtToneCurve;
         const auto* const given = record_in<sToneCurveMetaData>(meta.proc.toneCurveBufRef);
         return given != nullptr ? given->curve : noi.toneCurveDefault;
     }
@@ -73,7 +73,7 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
         shared.sharedToneCurve = curve;
         shared.sharedToneBuf = d.tone_curve();
     }
-    return tuning.bSqrtToneCurveCurr ? sqrtToneCurve : curve;
+    return curve;
 }
 
 void FrameSetup::ToneCurveSetup() {
@@ -83,15 +83,18 @@ void FrameSetup::ToneCurveSetup() {
                   d.channel, meta.frameCount, noi.toneCurveFrame, ae.bracketingCapture,
                   ae.bracketMode, noi.bSqrtToneCurve, noi.bUseLtmRgbGTC);
     if (drv.hClrDrv.IsGammaBypass()) return;
-    ToneCurve& wanted = drv.scratch.curve;
-    if (const auto* const recorded = Recorded(hostRgb))
-        std::ranges::copy(recorded->toneCurve, wanted.begin());
+    const auto* const recorded = Recorded(hostRgb);
+    if (recorded != nullptr)
+        std::ranges::copy(recorded->toneCurve, drv.sceneCurve.begin());
     else
-        wanted = ToneCurveChoose();
+        drv.sceneCurve = ToneCurveChoose();
+    const bool root =
+        tuning.bSqrtToneCurveCurr && (recorded == nullptr || recorded->sqrtToneCurve != 0);
+    const ToneCurve& wanted = root ? sqrtToneCurve : drv.sceneCurve;
     // A table that stays as it is isn't sent to the hardware again.
     if (drv.toneCurve == wanted) return;
     drv.toneCurve = wanted;
-    drv.hClrDrv.GammaMemAccess(wanted.data(), 0, 0, u16(wanted.size()), true);
+    drv.hClrDrv.GammaMemAccess(drv.toneCurve->data(), 0, 0, u16(wanted.size()), true);
 }
 
 void FrameSetup::ColorRangeSetup() {

@@ -267,7 +267,7 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     std::ranges::fill(to.ltmGlobalCurve, 0);
     if (d.bM2MInput) return;
     if (drv.toneCurve && !block.IsGammaBypass()) {
-        std::ranges::copy(*drv.toneCurve, to.toneCurve);
+        std::ranges::copy(drv.sceneCurve, to.toneCurve);
         PELLUM_ALGO(level, "save ToneCurve, toneFrame=%d, bSqrt=%d", noi.toneCurveFrame,
                     tuning.bSqrtToneCurveCurr);
     } else {

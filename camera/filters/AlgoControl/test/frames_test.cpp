@@ -7,6 +7,7 @@
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
+#include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/faces/flow.h"
 #include "camera/records/host/sections_3a.h"
@@ -158,10 +159,14 @@ TEST_F(AlgoFrames, APhotographLitByAFlashHasNoTonesButTheUsualOnes) {
     const auto lit = [](sMetaData& meta) {
         meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = 1;
     };
+    std::uint32_t darkest = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        darkest = job.bank.table(algo::TABLE_GAMMA)[0];
+    };
     with_channel([&](AlgoChannel& channel) {
-        const auto tones_of = [](const Output& output) {
+        const auto tones_of = [&](const Output& output) {
             const auto& it = *output.host().section<sCIspMetaDataSharedRGBProc>();
-            return std::array<int, 3>{it.ltcEnabled, it.sqrtToneCurve, it.toneCurve[0]};
+            return std::array<int, 3>{it.ltcEnabled, it.sqrtToneCurve, int(darkest)};
         };
         EXPECT_THAT(tones_of(take_flash(channel, lit)), ElementsAre(0, 1, 0));
         EXPECT_THAT(tones_of(channel.Process(lit, FRAME_KIND_STILL)), ElementsAre(0, 1, 0));
@@ -1115,7 +1120,11 @@ TEST_F(AlgoFrames, AReplayedPicturesPyramidShowsAllOfItWhicheverOutputsAreOn) {
         channel.algo.AuxSclPyrConfig(0, true, false, 3);
         channel.algo.YUVReplayEnable(0, true);
         channel.output = picture.get();
-        for (const bool first : {true, false}) {
+        for (const auto& [first, format] : {std::pair{true, BES_PROC_OUTPUT_YCC420},
+                                            {true, BES_PROC_OUTPUT_Y},
+                                            {false, BES_PROC_OUTPUT_YCC420}}) {
+            channel.algo.OutputFormatSet(0, format, BES_PROC_OUTPUT_UNPACKED, IMAGE_BE_OUTPUT_0,
+                                         false);
             channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, first, 0);
             channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
             channel.Receive();

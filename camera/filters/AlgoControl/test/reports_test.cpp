@@ -1,6 +1,7 @@
 // What the host hears of a frame in its block of metadata, and gets besides the picture.
 
 #include "camera/common/services/CProcWindowService.h"
+#include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/host/sections_3a.h"
@@ -344,6 +345,10 @@ TEST_F(AlgoReports, AFlashAndTheHostsPicturesLeaveAloneWhatThePreviewsHold) {
 }
 
 TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
+    std::uint32_t level = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        level = job.bank.table(algo::TABLE_GAMMA)[1];
+    };
     with_channel([&](AlgoChannel& channel) {
         sCIspBracketingTuningInfo brackets = {};
         brackets.bracketCount = 2;
@@ -358,6 +363,7 @@ TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
         EXPECT_EQ(output.host().section<sCIspMetaDataSharedLuxAdaptive>()->yshKnob, 200);
         EXPECT_EQ(output.host().section<sCIspMetaDataSharedRawProc>()->rnfKnob, 30);
         EXPECT_FALSE(channel.Descriptor().tuning.mbnrEnableCurr);
+        const std::uint32_t scenes = level;
 
         // The host's own pictures of one are developed alike.
         second.negativeEVMultiPass = algo::TONE_CURVE_SQRT;
@@ -370,7 +376,9 @@ TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
                 },
                 kind);
             const auto& tones = *developed.host().section<sCIspMetaDataSharedRGBProc>();
-            EXPECT_EQ(tones.toneCurve[1], 4096) << "the square root of 1/256";
+            EXPECT_EQ(level, 4096) << "the square root of 1/256";
+            EXPECT_TRUE(tones.sqrtToneCurve);
+            EXPECT_EQ(tones.toneCurve[1], scenes) << "for the picture that becomes of them";
         }
     });
 }
