@@ -158,7 +158,9 @@ bool put(dev_mailbox128& mailbox, const arch::Word128& entry) {
         if (shows(mailbox, full)) return false;
         arch::write128(mailbox.registers + mailbox.at.enqueue, entry);
     }
-    KOR_semaphore_signal(&mailbox.semaphore); // there may be room for the next sender, too
+    // There may be room for the next sender, too. A thread that has masked interrupts must not wake
+    // it: whoever waits hears of room from the interrupt, or from the sender before.
+    if (!arch::in_thread_context() || arch::irq_enabled()) KOR_semaphore_signal(&mailbox.semaphore);
     return true;
 }
 

@@ -202,6 +202,10 @@ void start_anew() {
     release_buffer();
 }
 
+/// In the gate of the endpoints' workloop, where nobody waits for a host that has stopped
+/// listening.
+std::uint32_t tell_of_fresh_buffer(void*) { return send(ToHost::fresh_buffer); }
+
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
     const bool own_buffer = KOR_image.diagnostics.own_io_reports;
     if (next == KOR_POWER_ON && _kor_power_state_loses_buffers(previous)) {
@@ -211,8 +215,8 @@ void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
         if (own_buffer)
             status = _kor_announce_memory(kor_endpoints::io_reporting, state.buffer.data,
                                           state.buffer.size);
-        if (status == KOR_ST_OK) status = send(ToHost::fresh_buffer);
-        KOR_ASSERT("io_reporting", KOR_ST_OK == status);
+        if (status == KOR_ST_OK) status = KOR_workloop_run_gated(tell_of_fresh_buffer, nullptr);
+        KOR_ASSERT("io_reporting", KOR_ST_OK == status || KOR_ST_NOT_ACTIVE == status);
     } else if (!own_buffer && next != previous && _kor_power_state_loses_buffers(next)) {
         const kor_lock_guard guard(state.lock);
         state.buffer.unmap();

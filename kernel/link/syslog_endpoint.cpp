@@ -191,6 +191,19 @@ void meet_host(Device& instance) {
     wait_for_reader(instance, [&] { return ring.base || instance.is_refused; });
 }
 
+/// In the gate of the endpoints' workloop, where nobody waits for a host that has stopped
+/// listening.
+std::uint32_t announce_kept_lines(void* argument) {
+    Device& instance = *static_cast<Device*>(argument);
+    kor_syslog_ring& ring = instance.active();
+    for (std::uint32_t index = ring.rdptr; index != ring.wrptr; index = ring.after(index)) {
+        if (send(instance, line_type, index, KOR_FOREVER) == KOR_ST_OK) continue;
+        ring.release(index);
+        lose_line();
+    }
+    return 0;
+}
+
 void wake(Device& instance, std::uint32_t previous) {
     const bool both_are_awake =
         _kor_host_power_state == KOR_POWER_ON && management_endpoint.power_state == KOR_POWER_ON;
@@ -203,8 +216,7 @@ void wake(Device& instance, std::uint32_t previous) {
     const kor_lock_guard guard(instance.lock);
     KOR_ASSERT("dev_syslog_mbi", false == instance.is_remote_awake);
     if (!instance.shared) ring.take_from(instance.local);
-    for (std::uint32_t index = ring.rdptr; index != ring.wrptr; index = ring.after(index))
-        send(instance, line_type, index, KOR_FOREVER);
+    KOR_workloop_run_gated(announce_kept_lines, &instance);
     instance.is_remote_awake = true;
 }
 

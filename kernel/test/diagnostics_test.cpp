@@ -24,6 +24,12 @@ using namespace kernel_test;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+/// The host listens to the endpoint no more.
+constexpr std::uint64_t stop(std::uint64_t number) {
+    return kor_management::make(kor_management::Type::endpoint,
+                                number << 32 | kor_management::stop_endpoint);
+}
+
 // --- log lines --------------------------------------------------------------------------------
 
 void log(std::uint32_t level, const char* file, std::uint32_t line, const char* format, ...) {
@@ -100,6 +106,25 @@ TEST_F(Syslog, KeepsAFewLinesWhileTheHostSleeps) {
     ASSERT_TRUE(host->greet());
     EXPECT_EQ(finish(), "done");
     EXPECT_THAT(lines, ElementsAre("0", "1", "2", "3", "4", "5", "6", "last"));
+}
+
+TEST_F(Syslog, AHostThatStopsListeningAmongKeptLinesHoldsUpNoWake) {
+    start_thread([] {
+        for (int i = 0; i < 7; ++i)
+            log(3, "early.c", 1, "%d", i);
+        KOR_mgmt_wait_for_services();
+    });
+    host->handle(2, [this](std::uint64_t payload) {
+        if (payload >> 52 == 5) {
+            host->post(0, stop(2));
+            host->poll(); // at once
+        }
+        if (payload >> 52 != 1) return;
+        for (int i = 0; i < 3; ++i) // the answers leave no room for all lines at once
+            host->post(0, kor_management::make(kor_management::Type::ping, 0));
+        host->post(2, payload | machine->lend(4096).address);
+    });
+    EXPECT_TRUE(host->greet());
 }
 
 /// A loop that a heartbeat watches logs as much as other threads do, and one can't wait at all.
@@ -240,6 +265,23 @@ TEST_F(CrashLog, AnAbortLeavesItsMessage) {
     EXPECT_EQ(services->crash_logs.latest()->message().size(), 12u + 300u);
 }
 
+TEST_F(CrashLog, AnAbortWakesNobodyWhoWaitsForTheHost) {
+    start_thread([] {
+        KOR_mgmt_wait_for_services();
+        KOR_thread_create(
+            "sender",
+            [](void*) {
+                for (;;)
+                    KOR_mbi_endpoint_send_msg(endpoint, 0, KOR_FOREVER);
+            },
+            nullptr, nullptr, 2048, 20);
+        KOR_abort("the end");
+    });
+    ASSERT_TRUE(host->greet());
+    expect_log(32, "the end");
+    EXPECT_EQ(services->crash_logs.latest()->second_type(), std::nullopt);
+}
+
 TEST_F(CrashLog, AStrayAccessEndsInOne) {
     start_thread([] {
         KOR_mgmt_wait_for_services();
@@ -370,14 +412,18 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
 TEST_F(Link, AHostThatStopsListeningHoldsUpNoWake) {
     constexpr std::uint64_t request = 1, added = 8, crash_logs = 1, reports = 4;
     start_demo();
-    for (const auto& [number, last] :
-         {std::pair{reports, added}, {reports, request}, {crash_logs, request}}) {
+    struct Host {
+        std::uint64_t number, last;
+        bool lends;
+    };
+    for (const auto& [number, last, lends] : {Host{reports, added, true},
+                                              {reports, request, true},
+                                              {reports, request, false},
+                                              {crash_logs, request, false}}) {
         host->handle(number, [=, this](std::uint64_t payload) {
-            if (payload >> 52 == last)
-                host->post(0, kor_management::make(kor_management::Type::endpoint,
-                                                   number << 32 | kor_management::stop_endpoint));
-            else if (payload >> 52 == request)
+            if (payload >> 52 == request && lends)
                 host->post(number, payload | machine->lend(64 << 10).address);
+            if (payload >> 52 == last) host->post(0, stop(number));
         });
         EXPECT_TRUE(host->greet());
         sleep_and_wake(Power::sleep_4);
