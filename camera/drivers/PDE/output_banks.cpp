@@ -69,13 +69,14 @@ void put_bank_scales(tarsaRegs_t& regs, std::uint32_t bank, double scaleX, doubl
 }
 
 /// The engine knows one over a distance by the primary camera's z. In another camera, which stands
-/// `ahead` millimetres from it, that becomes a u² + b u + c: fitted over the engine's range.
-Vector3 moved_inverse_distance(double ahead) {
-    if (ahead == 0) return {0, 1, 0};
-    const auto fit = [ahead](const std::array<double, 5>& terms) {
+/// `behind` millimetres farther from the scene, that becomes a u² + b u + c: fitted over the
+/// engine's range.
+Vector3 moved_inverse_distance(double behind) {
+    if (behind == 0) return {0, 1, 0};
+    const auto fit = [behind](const std::array<double, 5>& terms) {
         double sum = 0;
         for (int i = 0; i < 5; ++i)
-            sum += terms[i] * std::pow(ahead, i);
+            sum += terms[i] * std::pow(behind, i);
         return sum;
     };
     return {fit({1.102740098525856e-10, -0.999999966914988, 0.011039371132776,
@@ -96,7 +97,7 @@ void RegsUpdate::ProduceRgsRfvConfig(const CamParams& source, const CamParams& t
 
     // One over the distance, by the normalised disparity.
     const Vector3 moved =
-        moved_inverse_distance(dot(camsB_[0].R.column(2), target.t - camsB_[0].t));
+        moved_inverse_distance(dot(camsB_[0].R.column(2), camsB_[0].t - target.t));
     const CamParams& camera = camsA_[config.swapCameras ? 1 : 0];
     const double k = -camera.pixelSize / (camera.efl * baseline_);
     const double b = (config.stereoMode ? 0 : 1 / referenceDistance_) - k * disparityOffset_;

@@ -26,9 +26,10 @@ CALIBRATION = np.dtype({
 
 
 class Rig:
-    """A module. Its lenses move rings of the picture by up to 3 %."""
+    """A module. Its lenses move rings of the picture by up to 3 %, and its projector stands up to `ahead` mm nearer to
+    the scene than the camera, or farther from it."""
 
-    def __init__(self, preset, exact=False):
+    def __init__(self, preset, exact=False, ahead=1):
         self.preset = preset
         self.scale = 0.8 if preset in (1, 2, 4, 6, 10) else 1.0
         self.pixel = rng.uniform(0.002, 0.004)
@@ -39,7 +40,7 @@ class Rig:
         turns = rng.uniform(-0.01, 0.01, (2, 3)) * (not exact)
         self.turn = Rotation.from_rotvec(turns[0]).as_matrix()
         self.normal = Rotation.from_rotvec(turns[1]).as_matrix()[:, 2]
-        self.place = np.array([rng.uniform(15, 35), *rng.uniform(-1, 1, 2)]) * (rng.choice([-1, 1]), 1, not exact)
+        self.place = np.array([rng.uniform(15, 35), *rng.uniform(-1, 1, 2)]) * (rng.choice([-1, 1]), 1, ahead)
         self.distance = rng.uniform(400, 700)
 
         record = self.record = np.zeros((), CALIBRATION)
@@ -161,10 +162,14 @@ class Registers:
         centre = [self(bank + 0x3C, 10, first=16 * i) for i in (0, 1)]
         pixels = self.lens(pixels, centre, self(bank + 0x48, 20, signed=False), bank + 0x480, 76, 14, 2, 2)
         row, last = [(26, 24), (26, 24), (25, 12)], [(31, 34), (31, 34), (24, 22)]
-        place = np.c_[pixels, np.ones(len(pixels))] @ self.matrix(bank + 0x98, row + row + last).T
+        pixels = np.c_[pixels, np.ones(len(pixels))]
+        place = pixels @ self.matrix(bank + 0x98, row + row + last).T
         by_distance = np.polyval([self(bank + 0xC4, 25, 30), self(bank + 0xC8, 28, 25),
                                   self(bank + 0xCC, 23, 12)], disparities)
         parallax = np.array([self(bank + 0xDC, 26, 23), self(bank + 0xE0, 26, 23)])
+        step = np.array([[self(bank + 0xE4 + 8 * i, 30, 34), self(bank + 0xE8 + 8 * i, 30, 34),
+                          self(bank + 0xD0 + 4 * i, 26, 23)] for i in (0, 1)])
+        place[:, :2] += by_distance[:, None] * (pixels @ step.T)
         pixels = place[:, :2] / place[:, 2:] + by_distance[:, None] * parallax
         centre = [self(bank + 0x54 + 4 * i, 18, 7) for i in (0, 1)]
         return self.lens(pixels, centre, self(bank + 0x6C, 20, signed=False), bank + 0x300, 76, 14, 2, 2)
@@ -206,7 +211,7 @@ for rig, registers in rigs([0, 1, 2], RIGS):
     primary, secondary, z = rig.pictures(points(rig, 200, 2000))
     note('distance', off(registers.distances(registers.disparities(primary, secondary)), z))
 
-for rig, registers in rigs([0, 1, 2], 50, exact=True):
+for rig, registers in rigs([0, 1, 2], 50, exact=True, ahead=3):
     scene = points(rig, 200, 2000)
     primary, secondary, _ = rig.pictures(scene)
     disparities = registers.disparities(primary, secondary)
@@ -214,7 +219,7 @@ for rig, registers in rigs([0, 1, 2], 50, exact=True):
     map_pixels = registers.carried(0x19000, beside, disparities)
     note("depth map's pixel", np.abs(map_pixels - rig.seen(scene, 0) / rig.scale * 552 / WIDTH).max())
 
-for rig, registers in rigs([0, 1, 9, 10, 12], 100, exact=True):
+for rig, registers in rigs([0, 1, 9, 10, 12], 100, exact=True, ahead=0):
     nearest = 300 if rig.preset == 12 else 160 if rig.scale == 0.8 else 200
     # The first plane is that whose matches lie further left.
     mirrored = rig.preset != 12 and rig.place[0] > 0
