@@ -185,6 +185,10 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
         time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
         time = projectorSpec.pulseWidth[2];
     if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
+    if (time == ic::none32) { // nothing is set by hand any more
+        if (frameRate == start.rateByHand) frameRate = start.rateBefore;
+        start.rateByHand = start.rateBefore = 0;
+    }
     exposure.aeUpdateQueue.UpdateFlush(); // or what was set before would follow it
     exposure.lightIsHosts = false;
     start.hostExposureTime = time;

@@ -213,14 +213,20 @@ void CImageCaptureAbrin::StartFrameRateSet() {
             static_cast<u16>(std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));
         return taken != 0 ? taken : rate; // a simulated sensor doesn't say
     };
-    if (start.hostFrameRate != 0)
+    bool isByHand = frameRate != 0 && frameRate == start.rateByHand;
+    if (start.hostFrameRate != 0) {
+        if (!isByHand) start.rateBefore = frameRate;
+        isByHand = true;
         currentFrameRate = set(std::exchange(start.hostFrameRate, 0));
-    else if (frameRate != 0)
-        frameRate = currentFrameRate = set(frameRate);
-    else if (start.initFrameRate != 0)
+    } else if (frameRate != 0) {
+        currentFrameRate = set(frameRate);
+    } else if (start.initFrameRate != 0) {
         currentFrameRate = set(start.initFrameRate);
-    else
+    } else {
         currentFrameRate = FrameRateOf(hSensor->TotalVGet());
+    }
+    frameRate = currentFrameRate;
+    if (isByHand) start.rateByHand = frameRate;
 }
 
 void CImageCaptureAbrin::StartExposureSet() {
@@ -356,7 +362,6 @@ void CImageCaptureAbrin::StreamingPrepare() {
 
 void CImageCaptureAbrin::StartStreaming() {
     StreamingPrepare();
-    frameRate = currentFrameRate;
     currSetting->frameRate = static_cast<u16>(currentFrameRate);
     StreamingAnnounce(StartDeviceStreaming(0, 0, 0));
     PELLUM_MESSAGE(debugLevel_, "StartStreaming():done\n");

@@ -507,6 +507,36 @@ TEST_F(Capture, AnExposureOutlivesItsStreamIfTheHostAsks) {
     });
 }
 
+TEST_F(Capture, ARateByHandLastsUntilNothingIsSetByHand) {
+    constexpr std::uint32_t fps = 256, no_time = ~0u;
+    constexpr std::uint16_t no_gain = 0xFFFF;
+    with_camera([&](RawCamera& camera) {
+        camera.filter.InitFrameRateSet(0, 24 * fps);
+        for (const auto& [rate, real] : {std::pair(15u, 15u), {10, 10}, {0, 10}}) {
+            if (rate != 0)
+                camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, rate * fps, 0, true);
+            camera.Start();
+            EXPECT_NEAR(camera.Next()->frameRate, real * fps, 10) << rate;
+            camera.Stop();
+        }
+        camera.filter.ManualExposureGainSet(0, no_time, no_gain, no_gain, no_gain, 0, 0, true);
+        camera.Start();
+        EXPECT_NEAR(camera.Next()->frameRate, 24 * fps, 10);
+
+        // Nor does a break of the link in the dark slow the next stream down.
+        camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 10 * fps, 0, true);
+        after(camera, 5);
+        cameras[0].mute(true);
+        sleep(700);
+        cameras[0].mute(false);
+        EXPECT_NEAR(after(camera, 2)->frameRate, 10 * fps, 10);
+        camera.Stop();
+        camera.Start();
+        EXPECT_NEAR(camera.Next()->frameRate, 24 * fps, 10);
+        camera.Stop();
+    });
+}
+
 TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x05B0, 0x1234), -1);
