@@ -61,6 +61,7 @@ void Flash::HeightsSet(u32 least, u32 most) {
 
 void Flash::RestoreAEParams(const sFlashAEParams& record) {
     const s32 inUse = s.limits.contextSwitchConfigCurr;
+    const u64 metered = s.curParams.currentEITCopy; // a flash may be measured before the next frame
     if (record.contextSwitchConfig != inUse && is_configuration(inUse) &&
         is_configuration(record.contextSwitchConfig)) {
         ConvertToThisConfiguration(record);
@@ -73,6 +74,7 @@ void Flash::RestoreAEParams(const sFlashAEParams& record) {
         s.limits.virtFrmHeight = record.virtFrmHeight;
         s.limits.maxVirtFrmHeight = record.maxVirtFrmHeight;
     }
+    s.curParams.currentEITCopy = metered;
     s.limits.rangesDirty = true;
     s.isStable = false;
     s.ev0Ratio = record.ev0Ratio;
@@ -92,7 +94,7 @@ void Flash::ConvertToThisConfiguration(const sFlashAEParams& record) {
                     8;
 
     EITUpdateParams& set = s.curParams;
-    set.currentEIT = set.currentEITCopy = eit;
+    set.currentEIT = eit;
     set.exposure = limit32(wholeBands(std::min(eit, u64{to.uVirtFrmWidth} * to.uVirtFrmHeight)));
     set.analogGain = limit16(std::min<u64>(gain_for(eit, set.exposure), s.limits.maxHighAGC));
     set.digitalGain = unity;

@@ -30,34 +30,50 @@ sAEBracketingParams plan_of(u32 mode, u8 count) {
     return params;
 }
 
+/// Answers how bright its photograph is.
+u32 photograph_by_flash(RearStation& it, float preflash) {
+    constexpr u32 ratio = 4;
+    EXPECT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
+    it.scene.meta.flash.flashRatioA = ratio * 256;
+    it.scene.meta.flash.flashRatioB = 256;
+    it.Flash(FlashPhase::preflash1, preflash);
+    int frames = 0;
+    do
+        it.Frames();
+    while (!it.result.flashUpdate && ++frames < 30);
+    EXPECT_LE(frames, 6 * int(SmallScene::request_delay));
+    it.Frames(3);
+
+    it.Flash(FlashPhase::main, preflash);
+    it.Frames();
+    EXPECT_EQ(it.result.flashUpdate, 2);
+    it.Flash(FlashPhase::main, preflash * ratio);
+    const u32 brightness = it.Frames(3);
+    it.Flash(FlashPhase::off, 0);
+    it.Frames(8);
+    return brightness;
+}
+
 TEST_F(ExposureFilter, AFlashIsExposedForItsDistanceAndTheRoomComesBack) {
     with<RearStation>(20, [](RearStation& it) {
-        constexpr u32 ratio = 4;
         it.Frames(20);
         const sAEMetaData room = it.scene.meta.ae;
         for (const float preflash : {400.f, 100.f}) {
-            ASSERT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
-            it.scene.meta.flash.flashRatioA = ratio * 256;
-            it.scene.meta.flash.flashRatioB = 256;
-            it.Flash(FlashPhase::preflash1, preflash);
-            int frames = 0;
-            do
-                it.Frames();
-            while (!it.result.flashUpdate && ++frames < 30);
-            EXPECT_LE(frames, 6 * int(SmallScene::request_delay));
-            it.Frames(3);
-
-            it.Flash(FlashPhase::main, preflash);
-            it.Frames();
-            ASSERT_EQ(it.result.flashUpdate, 2);
-            it.Flash(FlashPhase::main, preflash * ratio);
-            EXPECT_NEAR(it.Frames(3), 200, 40) << preflash;
-
-            it.Flash(FlashPhase::off, 0);
-            it.Frames(8);
+            EXPECT_NEAR(photograph_by_flash(it, preflash), 200, 40) << preflash;
             EXPECT_NEAR(it.scene.meta.ae.exposure, room.exposure, room.exposure / 50);
             EXPECT_NEAR(it.scene.meta.ae.gainAnalog, room.gainAnalog, room.gainAnalog / 50);
         }
+    });
+}
+
+TEST_F(ExposureFilter, AFlashIsExposedForTheRoomAlsoRightBehindAnExposureByHand) {
+    with<RearStation>(100, [](RearStation& it) {
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 30'000, 1024, 256, 256, 0, 0, true), 0);
+        ASSERT_LT(it.Frames(8), 100u);
+        ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+        EXPECT_NEAR(photograph_by_flash(it, 50), 200, 40);
     });
 }
 
