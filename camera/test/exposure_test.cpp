@@ -321,6 +321,12 @@ TEST_F(Exposure, APanoramaEndsWithItsStream) {
 
 TEST_F(Exposure, ALockOutlivesItsStreamAndASecondLock) {
     ASSERT_TRUE(begin());
+    // What was set by hand before it makes no difference.
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_STOP>(wide) &&
+        camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, {.time = 4000, .analogGain = 512}) &&
+        camera.ask<CISP_CMD_CH_AE_START>(wide));
+    watch.watch(40);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
     watch.watch(5);
     const double held = watch.last.exposure();

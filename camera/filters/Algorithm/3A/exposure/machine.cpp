@@ -123,7 +123,8 @@ void AEChannel::Start() {
     if (!stopped) return;
     stopped = false;
     // The sensor has to get the held exposure, unless the host has set another one since.
-    biasPending = lock && !std::exchange(setByHand, false);
+    const bool known = std::exchange(setByHand, false);
+    biasPending = lock && !known;
     bFirstFrame = true;
     framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
