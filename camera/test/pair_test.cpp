@@ -176,13 +176,28 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
         expect_alike(stills(wide)[0], stills(tele)[0]);
     }
+    const auto expect_doubling = [this] {
+        ASSERT_TRUE(stills(wide).size() == 4 && stills(tele).size() == 4);
+        for (std::size_t i = 1; i < 4; ++i) {
+            EXPECT_EQ(stills(wide)[i].tag.tag, stills(tele)[i].tag.tag);
+            EXPECT_NEAR(stills(wide)[i].exposure() / stills(wide)[2].exposure(),
+                        std::pow(2, i - 2.0), 0.05);
+            EXPECT_NEAR(stills(tele)[i].exposure() / stills(wide)[i].exposure(), 2.8286, 0.06);
+        }
+    };
     ASSERT_TRUE(it.bracket());
-    for (std::size_t i = 1; i < 4; ++i) {
-        EXPECT_EQ(stills(wide)[i].tag.tag, stills(tele)[i].tag.tag);
-        EXPECT_NEAR(stills(wide)[i].exposure() / stills(wide)[2].exposure(), std::pow(2, i - 2.0),
-                    0.05);
-        EXPECT_NEAR(stills(tele)[i].exposure() / stills(wide)[i].exposure(), 2.8286, 0.06);
-    }
+    expect_doubling();
+    // By hand the host exposes one of them, whatever mode the last burst had.
+    stills(wide).clear(), stills(tele).clear();
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(wide, {.mode = AE_BRACKET_MODE_DUAL_HDR}) &&
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(
+            wide, {.header = {.dest = {.chBitMask = 0b11, .group = 1}},
+                   .count = 3,
+                   .times = {2000, 4000, 8000},
+                   .gains = {256, 256, 256}}) &&
+        it.pass(20));
+    expect_doubling();
     EXPECT_TRUE(it.pass(3) && it.stop());
 }
 

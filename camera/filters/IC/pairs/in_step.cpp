@@ -212,8 +212,9 @@ void CImageCaptureFiskePair::BracketRun() {
 
 bool CImageCaptureFiskePair::HasSlaveFrames(const sAEMetaDataExt& request) {
     const unsigned mode = request.bracketMode;
-    return (mode >= AE_BRACKET_MODE_DUAL_AUTO && mode <= AE_BRACKET_MODE_DUAL_MANUAL) ||
-           mode == AE_BRACKET_MODE_DUAL_UNIFIED || mode == AE_BRACKET_MODE_MULTI_CHANNEL;
+    if (mode >= AE_BRACKET_MODE_DUAL_AUTO && mode <= AE_BRACKET_MODE_DUAL_MANUAL)
+        return request.pair.slaveFrames[0].exposure != 0; // none, if set by hand for one camera
+    return mode == AE_BRACKET_MODE_DUAL_UNIFIED || mode == AE_BRACKET_MODE_MULTI_CHANNEL;
 }
 
 EITUpdateParams* CImageCaptureFiskePair::FollowerFrames(std::size_t follower,
