@@ -317,6 +317,31 @@ TEST_F(Stills, ALockDuringAFlashHoldsThePreviewsExposure) {
     EXPECT_TRUE(it.stream.stop());
 }
 
+TEST_F(Stills, ASecondOrderOrAPreparationLeavesAFlashAsItIs) {
+    ASSERT_NO_FATAL_FAILURE(begin(20));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 512}) &&
+                it.stream.wait_for_pictures(10));
+    sCIspCmdChAEStrobeParamSet flash = {
+        .delay = 40, .manual = 1, .time = 5000, .analogGain = 512, .maxLoad = 0x10000};
+    const auto fires = [&] {
+        return bool(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, flash));
+    };
+    for (const unsigned later : {0, 1, 2, 3, 5}) {
+        it.shots.clear();
+        flash.manual = 1;
+        ASSERT_TRUE(fires() && it.stream.wait_for_pictures(later));
+        const std::size_t before = it.shots.size();
+        flash.manual = 0;
+        EXPECT_FALSE(fires());
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
+        EXPECT_LT(it.shots.size() - before, 30u) << later;
+        ASSERT_TRUE(it.stream.wait_for_pictures(45));
+        ASSERT_EQ(it.stills().size(), 1u) << later;
+        EXPECT_NEAR(it.stills()[0].exposure(), 10'000, 200) << later;
+    }
+    EXPECT_TRUE(it.stream.stop());
+}
+
 TEST_F(Stills, AFlashMeasuresTheRoomAgainWhenItsPreparationIsOld) {
     ASSERT_NO_FATAL_FAILURE(begin(5));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));

@@ -101,6 +101,7 @@ inline constexpr std::uint32_t sensor_sync = 0x0540;
 inline constexpr std::uint32_t wake_up = 0x0541;
 inline constexpr std::uint32_t statistics_master = 0x0545; ///< whose frames are measured
 inline constexpr std::uint32_t flash_unmeasured = 0x0546; ///< exposure or white balance has stopped
+inline constexpr std::uint32_t flash_in_progress = 0x0547;
 inline constexpr std::uint32_t sifr_mode = 0x0571;
 inline constexpr std::uint32_t replay_rate = 0x0573;
 inline constexpr std::uint32_t projector_control = 0x05A2;

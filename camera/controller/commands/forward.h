@@ -121,6 +121,13 @@ inline bool exposes_itself(const sDSCChannelInfo& chDescr) {
     return metered == chDescr.id && chDescr.aeEnabled;
 }
 
+/// From the order to its photograph, also before it has any light.
+inline bool flash_is_under_way(const sDSCChannelInfo& chDescr) {
+    std::uint32_t inProgress = 0;
+    chDescr.hIC->PropertyRead(chDescr.id, property::flash_in_progress, &inProgress);
+    return inProgress != 0;
+}
+
 /// What the middle layer knows of the call's channel.
 auto& cresk_of(const auto& call) { return call.controller.channelInfoCresk[call.channel.id]; }
 

@@ -57,7 +57,9 @@ int still_prepare(BaseCall& call, const sCIspCmdChCommandCapturePrepare& record)
     if (!chDescr.started || record.type != 1) {
         call.status = 1;
     } else {
-        rc = chDescr.hAE->ConvergeAndSaveAEParams(chDescr.id, false, true);
+        if (!flash_is_under_way(
+                chDescr)) // else it has been, and the flash's light may come at any time
+            rc = chDescr.hAE->ConvergeAndSaveAEParams(chDescr.id, false, true);
         rc |= chDescr.hIC->CapturePrepare(chDescr.id, eCICStillCapturePrepareType{0});
         chDescr.capturePreparedUntil = rc == 0 ? IspTimeCodeGet() + lasts : 0;
     }

@@ -66,6 +66,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         WORD(property::follower_longest_exposure, options.followerLongestExposure),
         {0x053C, WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0), READ(ic.start.keepExposureOnRestart)},
         {property::flash_unmeasured, WRITE(ic.FlashGiveUp())},
+        {property::flash_in_progress, nullptr, READ(ic.flash.inProgress)},
         {property::wake_up, WRITE(ic.DeviceResetByType(value))},
         WORD(property::sifr_mode, options.sifrMode),
         WORD(0x0572, zoom.sensorCropChanged),
