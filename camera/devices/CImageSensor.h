@@ -193,6 +193,11 @@ class CImageSensor : public CDeviceDriverPeripheral {
     virtual void CustomSettingsProgram(bool anew);
     /// Then nobody knows how long it exposes.
     bool HasCustomSettings() const { return hasCustomSettings_; }
+    /// The host is about to write to that address by itself. False: it isn't this sensor's.
+    bool HostWrites(unsigned int address) {
+        hasCustomSettings_ |= address == i2cAddress_;
+        return address == i2cAddress_;
+    }
     virtual void InputClockSet(unsigned int clock) { inputClock_ = clock; }
     /// Stops the firmware: only a driver that has it may be asked.
     virtual int InverseBinningGainFactorSet(unsigned short factor);

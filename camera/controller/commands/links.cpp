@@ -6,6 +6,7 @@
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
 #include "camera/system/CSystemConfigurator.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace camera {
@@ -56,19 +57,28 @@ int i2c_read(BaseCall& call, sCIspCmdChI2C& it) {
     return rc;
 }
 
+/// Asks the camera of the bus's number, and all that have a device on the bus. Only they know what
+/// mustn't be written to, and hear that the host writes.
+bool may_write(const BaseCall& call, std::size_t bus, std::uint32_t address) {
+    for (const sDSCChannelInfo& channel : call.controller.Channels()) {
+        const auto& buses = CSystemConfigurator::ConnectivitiesGet(channel.id)->i2c;
+        if (channel.id != bus && std::ranges::find(buses, int(bus)) == buses.end()) continue;
+        bool allowed = false;
+        channel.hIC->DevAccessAllowed(channel.id, address, &allowed);
+        if (!allowed) return false;
+    }
+    return true;
+}
+
 int i2c_write(BaseCall& call, const sCIspCmdChI2C& it) {
     call.Echo("I2C write addr %#x subAddr %#x subAddrLen %u data %#x dataLen %u\n", it.address,
               it.subaddress, it.subaddressLen, it.data, it.dataLen);
     CSMBusController* const bus = bus_for(call, it);
     if (bus == nullptr) return -1;
-    if (const std::size_t ch = it.header.dest.channel; ch < call.controller.chTot) {
-        bool allowed = false;
-        call.channel.hIC->DevAccessAllowed(ch, it.address, &allowed);
-        if (!allowed) {
-            PELLUM_ERROR(call.controller.DbgLevelGet(), "I2C access to (%lu %02x) don't allowed",
-                         ch, it.address);
-            return -1;
-        }
+    if (const std::size_t number = it.header.dest.channel; !may_write(call, number, it.address)) {
+        PELLUM_ERROR(call.controller.DbgLevelGet(), "I2C access to (%lu %02x) don't allowed",
+                     number, it.address);
+        return -1;
     }
     return bus->Write(it.address, on_the_bus(it.subaddress, it.subaddressLen).data(),
                       it.subaddressLen, on_the_bus(it.data, it.dataLen).data(), it.dataLen,

@@ -147,6 +147,24 @@ TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
 }
 
+/// The sensor's exposure is the pulse, and its driver knows nothing of such a write.
+TEST_F(ObedientProjector, StaysDarkUnderASensorThatItsHostHasWrittenTo) {
+    constexpr unsigned a_while = 300; // milliseconds
+    constexpr std::uint32_t line_length = 0x015A;
+    ASSERT_TRUE(depth.light({flood, dark}));
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 0u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_I2C_WRITE>({.address = depth.sensor.chip().bus_address,
+                                             .subaddress = line_length,
+                                             .subaddressLen = 2,
+                                             .data = 2 * depth.sensor.number(line_length, 2),
+                                             .dataLen = 2}));
+    EXPECT_EQ(pulses_in(a_while), 0u);
+    ASSERT_TRUE(depth.stop() && start() && depth.light({flood, dark}));
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 0u) << "in the next stream";
+}
+
 TEST_F(ObedientProjector, LightsAnIdentificationThoughExposureComesLater) {
     constexpr unsigned a_while = 400; // milliseconds
     constexpr std::uint8_t with_coaching = 3;

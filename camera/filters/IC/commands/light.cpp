@@ -204,6 +204,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 allowed = address != projectorAddress ||
                           (IC_STROBE(IDGet()) & ~u64{0x100}) != guardedId ||
                           ic.hStrobe->IsAllowedOn();
+                // What the host writes to the sensor may make its exposure longer, and so the
+                // projector's pulse.
+                if (!allowed || ic.hSensor == nullptr || !ic.hSensor->HostWrites(address)) return;
+                if (ic.streaming && ic.hProjector != nullptr) ic.hProjector->Interrupt();
             }),
 
         now(cmd::StatusLEDBrightnessManSet,
