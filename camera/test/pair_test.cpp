@@ -749,7 +749,8 @@ TEST_F(WholePair, AFlashOfTheOneThatFollowsIsRefused) {
 
 /// Who has begun it measures it to its end.
 TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
-    constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
+    constexpr sCIspCmdChAEStrobeParamSet flash = {
+        .header = {.dest = {.chBitMask = 0b11, .group = 1}}, .delay = 40, .maxLoad = 0x10000};
     system.board.isp().set_detail(chip::Detail{24});
     system.board.scene().light.lux = 0.2;
     ASSERT_NO_FATAL_FAILURE(begin(3));
@@ -760,6 +761,7 @@ TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
                     it.lead_with(tele - leader) && it.pass(40));
         ASSERT_EQ(stills(leader).size(), 1u) << leader;
         EXPECT_GT(stills(leader)[0].colour[1], previews(leader).back().colour[1] + 20) << leader;
+        EXPECT_LT(stills(leader)[0].delay, 200) << leader;
         EXPECT_NEAR(previews(tele).back().exposure() / previews(wide).back().exposure(), 2.83, 0.1);
     }
     EXPECT_TRUE(it.stop());

@@ -34,8 +34,7 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     info.passId = keeps_raw ? 0 : 1;
     info.frameCount = meta.frameCount;
     info.bOnGoing = true;
-    if (flash && meta.syncTag.msEnabled && d.channel == TELE_CAM_CH)
-        info.syncTag = meta.syncTag.tag;
+    if (flash && meta.syncTag.msEnabled) info.syncTag = meta.syncTag.tag;
     const u32 tables = d.paramNoiClr.ltm.new_ones_come() ? u32{PASS_DATA_LTM} : 0;
     if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = tables;
 

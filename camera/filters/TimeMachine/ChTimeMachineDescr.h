@@ -39,6 +39,7 @@ struct ChTimeMachineState {
     // The capture that is under way.
     bool bStillCap = false;    ///< it leaves its frames in the history
     bool bLiveCapture = false; ///< a bracket or a flash has begun, and not ended
+    bool bUnmeasured = false;  ///< its group's statistics are of previews only
     std::uint32_t captureFlags = 0;
     HeldBuffer refLtm, refMeta; ///< of the frame whose settings a bracket shares
     std::uint8_t bracketIndex = 0;

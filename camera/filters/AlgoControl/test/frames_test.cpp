@@ -510,16 +510,35 @@ void take_flash_still(AlgoChannel& channel, int results) {
     EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
 }
 
-TEST_F(AlgoFrames, AFlashOfEitherRearCameraGoesOnWhenItHasLostTheLead) {
+/// The two count their frames by themselves.
+TEST_F(AlgoFrames, AFlashGoesOnWithWhatEitherRearCameraHasMeasuredForTheLeader) {
     with_pipeline([](Pipeline& pipeline) {
-        for (const std::size_t ch : {0, 1}) {
-            const auto channel = std::make_unique<AlgoChannel>(pipeline, ch);
-            channel->Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
-            channel->Give(CALGOCONTROL_INPUT_AWB, [](void* data) {
+        for (const std::size_t leads : {0, 1}) {
+            const auto leader = std::make_unique<AlgoChannel>(pipeline, leads),
+                       other = std::make_unique<AlgoChannel>(pipeline, 1 - leads);
+            pipeline.algo.MSControlEnable(0b11);
+            std::uint32_t tag = 8;
+            const auto in_step = [&](sMetaData& meta) {
+                meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                meta.masterCam = 0;
+            };
+            leader->Process(in_step);
+            leader->Sent(CALGOCONTROL_OUTPUT_LTM);
+            ++tag;
+            leader->frameCount = 50;
+            leader->Send(
+                [&](sMetaData& meta) {
+                    in_passes(MULTI_PASS_MODE_FLASH_CAPTURE)(meta);
+                    in_step(meta);
+                },
+                FRAME_KIND_STILL);
+            other->Give(CALGOCONTROL_INPUT_AWB, [&](void* data) {
                 auto& awb = *static_cast<sAWBMetaData*>(data);
                 awb.bStatsSlave = awb.bGenerateReflowAWB = 1;
+                awb.frameCount = 7;
+                awb.syncTag = tag;
             });
-            EXPECT_EQ(channel->Sent(CALGOCONTROL_OUTPUT_LTM).size(), 1u) << ch;
+            EXPECT_EQ(leader->Sent(CALGOCONTROL_OUTPUT_LTM).size(), 1u) << leads;
         }
     });
 }
