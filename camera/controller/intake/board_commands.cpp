@@ -4,6 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/controller/intake/CDualStreamControllerBase.h"
+#include "camera/drivers/I2C/hollin_registers.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SPMI/CSpmiController.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
@@ -104,6 +105,18 @@ std::array<std::uint8_t, 4> spmi_bytes(std::uint32_t value, std::size_t length) 
     return bytes;
 }
 
+/// The bridge's command FIFOs are its driver's, which counts what is in them. Whoever else filled
+/// them would also get past the driver of a laser behind the bridge.
+bool is_for_bridged_bus(const sCIspCmdSpmi& write) {
+    const unsigned end = write.address + write.dataLength;
+    for (unsigned page = 0; page < hollin::channels; ++page) {
+        const unsigned fifos = hollin::first_page + page * hollin::page_size + hollin::COMMAND_FIFO;
+        if (write.address < fifos + std::size(hollin::command_fifo_size) && end > fifos)
+            return write.slave == hollin::slave;
+    }
+    return false;
+}
+
 int spmi_transfer(BoardCall& call, sCIspCmdSpmi& record) {
     constexpr unsigned int timeout = 10;
     const CDualStreamControllerBase& controller = call.controller;
@@ -119,6 +132,7 @@ int spmi_transfer(BoardCall& call, sCIspCmdSpmi& record) {
                          record.dataLength);
     if (record.addressLength > sizeof(record.address) || record.dataLength > sizeof(record.data))
         return -1;
+    if (!reads && is_for_bridged_bus(record)) return -1;
 
     CSpmiController* const bus =
         record.bus < ISP_SPMI_CONTROLLER_TOT ? call.board.SpmiInstanceGet(record.bus) : nullptr;

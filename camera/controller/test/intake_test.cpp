@@ -100,6 +100,20 @@ TEST_F(Intake, WhatTheCameraTellsOfItselfIsAsLongAsItsRecordAndAllElseAsTheHosts
         }
 }
 
+TEST_F(Intake, NobodyElseCommandsTheBridgeToTheCamerasBuses) {
+    const auto write = [&](std::uint8_t slave, std::uint16_t address) {
+        return camera
+            .ask<CISP_CMD_SPMI_WRITE>(
+                {.slave = slave, .address = address, .addressLength = 2, .dataLength = 2})
+            .status;
+    };
+    for (const std::uint16_t fifo : {0x30DF, 0x32E1}) {
+        EXPECT_EQ(write(9, fifo), failed);
+        EXPECT_EQ(write(8, fifo), done);
+    }
+    EXPECT_EQ(write(9, 0x32E2), done);
+}
+
 TEST_F(Intake, WithoutAStatisticsMasterOrBuffersThereIsNothingToDo) {
     EXPECT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = 0xFFFFFFFF, .mode = 1}));
     for (const eCIspCmdID id : {CISP_CMD_CH_BUFFER_RETURN, CISP_CMD_CH_BUFFER_RECYCLE_START,
