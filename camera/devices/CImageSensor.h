@@ -68,6 +68,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     int Reset() override { return 0; }
     int Standby(bool) override { return 0; }
     void PowerRailUpdate(const sPowerRailInfo* rails) override;
+    void PowerLost() override { hostHasWritten_ = false; }
 
     // Register tables; a count is of pairs. Consecutive registers go out in one transfer.
     virtual int InitSettingsSet(unsigned int registerList) = 0;
@@ -192,10 +193,10 @@ class CImageSensor : public CDeviceDriverPeripheral {
     /// Over its configuration, which it has got `anew` or from before.
     virtual void CustomSettingsProgram(bool anew);
     /// Then nobody knows how long it exposes.
-    bool HasCustomSettings() const { return hasCustomSettings_; }
+    bool HasCustomSettings() const { return hasCustomSettings_ || hostHasWritten_; }
     /// The host is about to write to that address by itself. False: it isn't this sensor's.
     bool HostWrites(unsigned int address) {
-        hasCustomSettings_ |= address == i2cAddress_;
+        hostHasWritten_ |= address == i2cAddress_;
         return address == i2cAddress_;
     }
     virtual void InputClockSet(unsigned int clock) { inputClock_ = clock; }
@@ -503,6 +504,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     sCImageSensorModuleInfo* moduleInfo_;
     std::uint16_t customSettingCount_ = 0;
     bool hasCustomSettings_ = false; ///< in its registers, also when others have been set since
+    bool hostHasWritten_ = false;    ///< since it last got its power, perhaps while it was set up
     std::uint8_t customSettingValue_[CIMAGESENSOR_MAX_CUSTOM_REG_SETTING] = {};
     std::uint16_t customSettingAddress_[CIMAGESENSOR_MAX_CUSTOM_REG_SETTING] = {};
     struct {

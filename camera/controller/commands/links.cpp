@@ -45,18 +45,6 @@ CSMBusController* bus_for(const BaseCall& call, const sCIspCmdChI2C& transfer) {
     return call.controller.BusGet(transfer.header.dest.channel);
 }
 
-int i2c_read(BaseCall& call, sCIspCmdChI2C& it) {
-    call.Echo("I2C read addr %#x subAddr %#x subAddrLen %u dataLen %u\n", it.address, it.subaddress,
-              it.subaddressLen, it.dataLen);
-    CSMBusController* const bus = bus_for(call, it);
-    if (bus == nullptr) return -1;
-    std::array<std::uint8_t, CIC_I2C_DATA_MAX> data = {};
-    const int rc = bus->Read(it.address, on_the_bus(it.subaddress, it.subaddressLen).data(),
-                             it.subaddressLen, data.data(), it.dataLen, i2c_for_ever);
-    it.data = __builtin_bswap32(std::bit_cast<std::uint32_t>(data));
-    return rc;
-}
-
 /// Asks the camera of the bus's number, and all that have a device on the bus. Only they know what
 /// mustn't be written to, and hear that the host writes.
 bool may_write(const BaseCall& call, std::size_t bus, std::uint32_t address) {
@@ -68,6 +56,26 @@ bool may_write(const BaseCall& call, std::size_t bus, std::uint32_t address) {
         if (!allowed) return false;
     }
     return true;
+}
+
+/// The projector's registers have addresses of one byte. It takes a second one for a value.
+bool writes_to_projector(const sCIspCmdChI2C& read) {
+    constexpr std::uint32_t projector = 0x55, sent = 0x7F;
+    return (read.address & sent) == projector && read.subaddressLen > 1;
+}
+
+int i2c_read(BaseCall& call, sCIspCmdChI2C& it) {
+    call.Echo("I2C read addr %#x subAddr %#x subAddrLen %u dataLen %u\n", it.address, it.subaddress,
+              it.subaddressLen, it.dataLen);
+    CSMBusController* const bus = bus_for(call, it);
+    if (bus == nullptr) return -1;
+    if (writes_to_projector(it) && !may_write(call, it.header.dest.channel, it.address))
+        return call.Refuse("that would write to the projector");
+    std::array<std::uint8_t, CIC_I2C_DATA_MAX> data = {};
+    const int rc = bus->Read(it.address, on_the_bus(it.subaddress, it.subaddressLen).data(),
+                             it.subaddressLen, data.data(), it.dataLen, i2c_for_ever);
+    it.data = __builtin_bswap32(std::bit_cast<std::uint32_t>(data));
+    return rc;
 }
 
 int i2c_write(BaseCall& call, const sCIspCmdChI2C& it) {

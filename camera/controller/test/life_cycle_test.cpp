@@ -934,6 +934,38 @@ TEST_P(ProjectorOfBoard, IsDarkWhenItDoesntObeyUntilTheNextStreamInWhichItDoes) 
 INSTANTIATE_TEST_SUITE_P(, ProjectorOfBoard, testing::Values(162, 164, 167, 194, 196),
                          [](const auto& board) { return std::to_string(board.param); });
 
+struct ProjectorsRegisters : ProjectorOfBoard {};
+
+/// Its host may write to them only after it has allowed light, and while no sensor brings any.
+TEST_P(ProjectorsRegisters, AreItsDrivers) {
+    constexpr std::uint32_t unused = 0xF0, board_without_infrared = 160;
+    constexpr std::uint16_t address = chip::Fenwa::bus_address, same = address | 0x80;
+    const auto bus = static_cast<std::uint16_t>(system.board.wiring().cameras[infrared].bus);
+    chip::Fenwa& lasers = depth.projector.lasers;
+    const auto are_open = [&](std::uint16_t device) {
+        sCIspCmdChI2C transfer = {.address = device, .subaddress = unused, .subaddressLen = 1};
+        transfer.data = transfer.dataLen = 1;
+        lasers.set(true);
+        lasers[unused] = 0;
+        const bool written{camera.ask<CISP_CMD_CH_I2C_WRITE>(bus, transfer)};
+        transfer.subaddress = unused << 8 | 1, transfer.subaddressLen = 2;
+        camera.ask<CISP_CMD_CH_I2C_READ>(bus, transfer);
+        EXPECT_EQ(lasers[unused] != 0, written);
+        return written;
+    };
+    ASSERT_TRUE(system.boot() && camera.start(1 << infrared));
+    EXPECT_FALSE(are_open(address));
+    EXPECT_FALSE(are_open(same));
+    if (GetParam() == board_without_infrared) return;
+    ASSERT_TRUE(depth.configure({}) && camera.ask<CISP_CMD_CH_PROJECTOR_ALLOW_ON>(infrared));
+    EXPECT_TRUE(are_open(address));
+    ASSERT_TRUE(depth.start({}));
+    EXPECT_FALSE(are_open(address));
+    EXPECT_TRUE(depth.stop());
+}
+INSTANTIATE_TEST_SUITE_P(, ProjectorsRegisters, testing::Values(160, 194),
+                         [](const auto& board) { return std::to_string(board.param); });
+
 using Board180 = OnBoard<180>;
 TEST_F(Board180, EachSessionBeginsWithTheLimitsOfTheRearModulesActuator) {
     for (int session = 0; session < 2; ++session) {

@@ -124,6 +124,19 @@ TEST_F(SensorOnABus, TheHostsOverridesGoOverTheBusInUse) {
 
 using Sensors = Rig;
 
+/// It may do so while the sensor is being set up.
+TEST_F(Sensors, WhatTheHostHasWrittenByItselfCountsUntilThePowerIsLost) {
+    run([] {
+        Sensor sensor;
+        EXPECT_FALSE(sensor.HostWrites(Sensor::address + 1) || sensor.HasCustomSettings());
+        EXPECT_TRUE(sensor.HostWrites(Sensor::address));
+        sensor.CustomSettingsProgram(true);
+        EXPECT_TRUE(sensor.HasCustomSettings());
+        sensor.PowerLost();
+        EXPECT_FALSE(sensor.HasCustomSettings());
+    });
+}
+
 TEST_F(Sensors, ASearchFindsTheFirstValueOrTheDefault) {
     run([] {
         Sensor sensor;

@@ -17,10 +17,15 @@ ImageSensor& fit_sensor(Cameras& cameras) {
                        {.nvm = calibration::infrared_image(module), .has_global_shutter = true});
 }
 
+/// The sensor's, too.
+SmbusWire& bus_of(CameraBoard& board) {
+    return board.bus(static_cast<std::size_t>(board.wiring().cameras[DepthCamera::channel].bus));
+}
+
 } // namespace
 
 DepthCamera::DepthCamera(CameraSystem& system)
-    : sensor(fit_sensor(system.cameras)), projector(system.board, system.board.bus(3)),
+    : sensor(fit_sensor(system.cameras)), projector(system.board, bus_of(system.board)),
       system_(system) {
     sensor.listen([this](const auto&) { projector.follow(sensor); });
     projector.light(system.board.scene());

@@ -21,7 +21,10 @@ class CImageSensorVD56 : public CImageSensorFamily {
     using CImageSensorFamily::StreamingStart;
     using CImageSensorFamily::TotalVSizeSet;
 
-    void PowerLost() override { booted_ = secureStreamReady_ = hasPattern_ = false; }
+    void PowerLost() override {
+        CImageSensorFamily::PowerLost();
+        booted_ = secureStreamReady_ = hasPattern_ = false;
+    }
     void InfoGet(sCImageSensorInfo* pInfo) const override;
     void GetBasicModuleInfo(bool* a, bool* b, eSensorType* type, bool* c) override;
     int GetProjectVer() override { return static_cast<std::int8_t>(chipStatus_ >> 8); }

@@ -201,9 +201,14 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::DevAccessAllowed,
             [](IC& ic, u32 address, bool& allowed) {
                 constexpr u32 projectorAddress = 0x55, guardedId = 0xB6;
-                allowed = address != projectorAddress ||
-                          (IC_STROBE(IDGet()) & ~u64{0x100}) != guardedId ||
-                          ic.hStrobe->IsAllowedOn();
+                address &= 0x7F; // a bus sends no more of it
+                // A laser without a driver hasn't been allowed by anybody.
+                const bool isGuarded = ic.hStrobe != nullptr
+                                           ? (ic.hStrobe->IDGet() & ~u64{0x100}) == guardedId
+                                           : ic.channel == IR_CAM_CH;
+                // Under a sensor's pulses it has to keep the currents that its driver has checked.
+                allowed = address != projectorAddress || !isGuarded ||
+                          (IC_STROBE(IsAllowedOn()) && !ic.IsCapturing());
                 // What the host writes to the sensor may make its exposure longer, and so the
                 // projector's pulse.
                 if (!allowed || ic.hSensor == nullptr || !ic.hSensor->HostWrites(address)) return;
