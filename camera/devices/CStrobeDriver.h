@@ -145,6 +145,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     virtual void AllowOn();
     virtual void DenyOn();
     bool IsAllowedOn() const { return onState_ == OnState::allowed; }
+    bool IsLockedDown() const { return onState_ == OnState::lockedDown; }
 
     // The watchdog is asked; nothing fires by itself.
     virtual void ResetWDTimer();

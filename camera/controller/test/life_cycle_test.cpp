@@ -887,6 +887,23 @@ TEST_F(WithProjector, ItIsFoundWithTheNextSessionUnlessTheHostHasTakenItAway) {
     EXPECT_FALSE(has_projector());
 }
 
+TEST_F(WithProjector, WhatItsHostHasForcedOffStaysSoThoughItIsFoundAnew) {
+    constexpr std::uint32_t errors = 0x05A1, without_projector = 4;
+    chip::Fenwa& lasers = depth.projector.lasers;
+    ASSERT_TRUE(session() && camera.ask<CISP_CMD_CH_PROJECTOR_FORCE_OFF>(infrared));
+    for (const std::uint32_t word : {without_projector, 0u}) {
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(infrared, {{}, errors, word}));
+        lasers.set(true);
+        EXPECT_FALSE(camera.ask<CISP_CMD_CH_I2C_WRITE>(
+            infrared, {.address = lasers.bus_address, .subaddressLen = 1, .dataLen = 1}));
+    }
+    ASSERT_TRUE(camera.stop() && session());
+    EXPECT_TRUE(has_projector());
+    ASSERT_TRUE(depth.configure({}) && depth.start({}) && depth.light({chip::DepthCamera::sparse}));
+    pass(200);
+    EXPECT_EQ(lasers.laser.pulses, 0u);
+}
+
 TEST_F(WithProjector, InfraredFramesDontMeetATeleFilm) {
     ASSERT_TRUE(camera.start(1 << tele | 1 << infrared) && depth.configure({}));
     CameraStream film(camera, tele);

@@ -740,6 +740,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     ic::Stabiliser ois;
     ic::Flash flash;
     ic::Projector projector;
+    bool projectorIsLockedDown = false; ///< for good, whichever driver it gets
     CProjectorControl* hProjector =
         nullptr; ///< owned; from the set-up on, if the strobe is a projector
     ic::Contexts contexts;

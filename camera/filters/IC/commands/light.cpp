@@ -130,6 +130,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             }),
         now(cmd::ProjectorForceOff,
             [](IC& ic) {
+                ic.projectorIsLockedDown = true;
                 if (ic.hProjector != nullptr) ic.hProjector->PowerOff();
                 IC_LIGHT(ic.HasProjector() || ic.HasTofProjector(), LockDown());
             }),

@@ -218,6 +218,7 @@ void CImageCaptureAbrin::ProjectorErrorWordSet(u32 word) {
     if (removes && IsCapturing()) return CAMERA_REFUSE("%s: the projector is in use", NameGet());
     if (removes) {
         ProjectorRelease();
+        projectorIsLockedDown |= hStrobe->IsLockedDown();
         hStrobe->PowerOff();
         delete std::exchange(hStrobe, nullptr);
         SupplyRegister();

@@ -294,6 +294,7 @@ void CImageCaptureAbrin::StrobeDiscover() {
     hStrobe = system.StrobeConfiguratorGet(bus, NameAppend(name, "Strobe"),
                                            static_cast<u16>(hSensor->IDGet()), channel);
     if (hStrobe == nullptr) return;
+    if (projectorIsLockedDown) hStrobe->LockDown();
     SupplyRegister();
     PELLUM_MESSAGE(debugLevel_, "%s: Strobe detected: 0x%x ", NameGet(),
                    static_cast<u32>(hStrobe->IDGet()));
