@@ -140,7 +140,7 @@ constexpr u32 infrared_partner_lines = 348;
 
 void CAEAFE::SetBracketingConstraints(u32 longestMs, s16 gainCap) {
     Limits& limits = s.limits;
-    StoreAEParams(flash.flashOff);
+    flash.StoreAEParamsWithFlashOff();
     extras.ev0RatioSaved = s.ev0Ratio;
     // Of several constraints in a row, the first has seen the limits to come back to.
     if (longestMs != 0) {

@@ -268,7 +268,8 @@ bool CAEAFE::SetMainFlashParamsSet(const sAEMainFlashParams& params) {
                     params.uMaxVirtFrmHeightMainFlash == 0 ||
                         params.uMinVirtFrmHeightMainFlash <= params.uMaxVirtFrmHeightMainFlash);
     flash.params = params;
-    flash.mainFlashTarget = params.uTargetBrightnessMainFlash;
+    // A flash under way has its own, which may be for faces.
+    if (!s.flashSequenceActive) flash.mainFlashTarget = params.uTargetBrightnessMainFlash;
     return true;
 }
 
@@ -278,7 +279,6 @@ void CAEAFE::GetMainFlashParams(sAEMainFlashParams& params) const {
     params.uMaxRunCntPreflash1 = counts.uMaxRunCntPreflash1;
     params.uMinRunCntPreflash2 = counts.uMinRunCntPreflash2;
     params.uMaxRunCntPreflash2 = counts.uMaxRunCntPreflash2;
-    params.uTargetBrightnessMainFlash = flash.mainFlashTarget;
 }
 
 // --- properties ----------------------------------------------------------------------------------

@@ -223,10 +223,17 @@ struct FlashCapture : testing::Test, Rig<> {
 
     /// As the filter runs it, up to the main flash's exposure.
     void PreFlash(float lux, u32 ratio) {
+        Prepare();
+        Measure(lux, ratio);
+        Expose(lux, ratio);
+    }
+    void Prepare() {
         Frames(15);
         room = scene.meta.ae;
         core.StoreAEParamsAmbient();
         core.StoreAEParamsWithFlashOff();
+    }
+    void Measure(float lux, u32 ratio) {
         core.BeginFlash();
         scene.flash_lux = lux;
         core.SetFlashRestorePending(true);
@@ -235,6 +242,8 @@ struct FlashCapture : testing::Test, Rig<> {
         core.SetFlashRestorePending(false);
         core.StoreAEParamsWithPreflash();
         core.GetBrightnessDiff(ratio * 256, 256, true);
+    }
+    void Expose(float lux, u32 ratio) {
         core.AdjustParamsForMainFlash(result);
         core.GetMetaData(scene.meta, result, &host);
         result.updateFlags = 0x5f;
@@ -306,6 +315,41 @@ TEST_F(FlashCapture, AimsAtTheFace) {
     SetFaces(face);
     PreFlash(200, 4);
     EXPECT_THAT(MainFrame(), testing::AllOf(testing::Ge(200u), testing::Le(260u)));
+}
+
+TEST_F(FlashCapture, NewLimitsChangeNeitherItsAimNorTheNextOnes) {
+    core.SetMeteringMode(METERING_MODE_FACES);
+    Prepare();
+    Measure(40, 4);
+    const u32 aim = core.FlashParts().mainFlashTarget;
+    ASSERT_LT(aim, 180u); // lower in the dark
+    sAEMainFlashParams limits = {};
+    core.GetMainFlashParams(limits);
+    core.SetMainFlashParamsSet(limits);
+    Expose(40, 4);
+    EXPECT_NEAR(MainFrame(), aim, 8);
+
+    scene.flash_lux = 0;
+    Intake();
+    core.RestoreFlashOffAEParams(scene.meta, result, &host, nullptr, nullptr);
+    core.SetMeteringMode(METERING_MODE_MATRIX);
+    PreFlash(40, 4);
+    EXPECT_NEAR(MainFrame(), 200, 8);
+}
+
+TEST_F(FlashCapture, ABurstBehindItsPreparationLeavesTheRoomsLight) {
+    scene.lux = 50;
+    Prepare();
+    core.SetExposureBias(64, 0, false);
+    Frames(15);
+    core.SetBracketingConstraints(0, 0);
+    core.RestoreBracketingConstraints();
+    core.SetExposureBias(256, 0, false);
+    Measure(100, 4);
+    Expose(100, 4);
+    EXPECT_NEAR(core.FlashParts().mainFlashLuxF, 450, 10);
+    EXPECT_NEAR(result.flashFraction[17], 1024 * 400 / 450, 10);
+    EXPECT_NEAR(MainFrame(), 200, 8);
 }
 
 TEST_F(FlashCapture, SlowSyncMetersAsPredicted) {
