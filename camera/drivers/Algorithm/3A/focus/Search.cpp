@@ -29,11 +29,10 @@ bool Search::IsVisiting() const {
 
 bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirection) {
     eAFOneShotState& state = run_.state.oneShot;
-    // The filter bank has been switched, or blur results have stopped: what comes doesn't continue
-    // the curve.
+    // The filter bank has been switched, or blur results have begun or stopped: what comes doesn't
+    // continue the curve.
     const Modes before = std::exchange(modes_, modes);
-    const bool breaksOff =
-        before.newStats != modes.newStats || (before.blurMMode && !modes.blurMMode);
+    const bool breaksOff = before.newStats != modes.newStats || before.blurMMode != modes.blurMMode;
     if (breaksOff && IsVisiting())
         StartSingleAF(AF_ONE_SHOT_REQUESTED, run_.state.roiRestartEnabled);
     if (state == AF_ONE_SHOT_REQUESTED) {

@@ -44,9 +44,15 @@ u16 Tracking::LensTarget() const {
 }
 
 void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
+    const Modes before = modes_;
     options_ = options;
     modes_ = core_.Possible(options.modes);
-    const ePeakTrackingAFState state = run_.state.peakTracking;
+    // The filter bank has been switched, or blur results have begun: what comes doesn't continue
+    // the curve. When blur results stop, the contrast of the whole run is there to go on with.
+    const ePeakTrackingAFState& state = run_.state.peakTracking;
+    const bool breaksOff =
+        before.newStats != modes_.newStats || (!before.blurMMode && modes_.blurMMode);
+    if (breaksOff && state > AF_TRACKING_START && state < AF_TRACKING_SETTLING) Start(type_);
     run_.roiSnapshot = core_.frame.roi;
     if (modes_.blurMMode) {
         core_.SetBlurMObjectIdForAf();

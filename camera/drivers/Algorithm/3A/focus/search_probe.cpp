@@ -28,8 +28,10 @@ void Search::GetScanDirection(const Optics& optics, u32 probeDirection) {
     if (modes_.blurMMode) core_.SetBlurMObjectIdForAf();
     if (jitter.step == 0) return BeginProbe(optics, probeDirection);
 
+    // Even for the first position: blur isn't measured while phase detection leads, so that the
+    // last results can be of another place and scene.
     const u32 index = jitter.step - 1;
-    if (modes_.blurMMode && index != 0 && !core_.decideBlurMDataValid(optics)) return;
+    if (modes_.blurMMode && !core_.decideBlurMDataValid(optics)) return;
     MeasureProbe(index);
     if (jitter.step == probe_positions) return DecideDirection(optics);
     run_.probe.lensTarget = run_.probe.positions[jitter.step++];

@@ -349,10 +349,9 @@ TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
 
     // Every other frame brings results of another position, and of another scene.
     rig.MoveTo(20);
-    const u32 first = rig.scene.meta.frameCount + 3;
+    const u32 before = rig.scene.meta.frameCount;
     rig.around = [&](const auto& work) {
-        const u32 frame = rig.scene.meta.frameCount;
-        if (frame >= first && frame % 2 == 0) {
+        if ((rig.scene.meta.frameCount - before) % 2 == 0) {
             rig.scene.blur.frame.lensPosition ^= 1;
             std::ranges::fill(rig.scene.blur.tiles, sBlurMTileScores{{900}, {900}, {}, {}});
         }
@@ -407,6 +406,22 @@ TEST(BlurSearch, GoesOnByContrastWhenItsResultsStop) {
         }
 }
 
+TEST(BlurSearch, StartsAgainWhenItsResultsBegin) {
+    for (const bool tracks : {false, true})
+        for (const u32 frames : {1, 2, 3, 6}) {
+            FocusRig rig(adaptive_modes);
+            rig.scene.UseBlurObject(BLURM_DEFAULT);
+            rig.scene.Place({60});
+            rig.MoveTo(100);
+            const u32 last = rig.scene.meta.frameCount + frames;
+            rig.around = [&](const auto& work) {
+                rig.modes.blurMMode = rig.scene.meta.frameCount > last;
+                work();
+            };
+            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 60, 2) << tracks << ' ' << frames;
+        }
+}
+
 TEST(PresetSearch, StandsInWhileTheFilterBankIsOff) {
     for (const focus::Modes& modes : {adaptive_modes, blur_search})
         for (const bool ends_on : {false, true})
@@ -417,12 +432,15 @@ TEST(PresetSearch, StandsInWhileTheFilterBankIsOff) {
                 rig.scene.UseBlurObject(BLURM_DEFAULT);
                 rig.scene.Place({120});
                 rig.MoveTo(40);
-                const u32 last = rig.scene.meta.frameCount + frames;
+                u32 last = rig.scene.meta.frameCount + frames;
                 rig.around = [&](const auto& work) {
                     rig.modes.newStats = (rig.scene.meta.frameCount > last) == ends_on;
                     work();
                 };
                 EXPECT_NEAR(rig.Search(), 120, 2);
+                EXPECT_NEAR(rig.Track(), 120, 2);
+                rig.MoveTo(40);
+                last = rig.scene.meta.frameCount + frames;
                 EXPECT_NEAR(rig.Track(), 120, 2);
             }
 }
