@@ -177,10 +177,20 @@ class Recording {
         shown_ = {view_.turn, shown_[0], shown_[1]};
         held_ = {hand(time_), held_[0], held_[1]};
         shaken_ = std::max(jerk(held_, view_.width), (1 - forgotten) * shaken_);
-        const double jump = jerk(shown_, view_.width);
+        const double jump = jerk(shown_, view_.width) - caught_up();
         if (time_ > judged_from_[steadiness] && clear_ >= shown_.size() &&
             jump > much + more_than_the_hand * shaken_)
             complain("it jumps", 50 * jump, "% of its width");
+    }
+
+    /// A steadied picture lags behind a turn until its room, a tenth, is used up. From there on it
+    /// goes as fast as the hand, at once. In halves of its width.
+    double caught_up() const {
+        constexpr double nearly_all = 0.08;
+        const auto between = [&](const Rotation& a, const Rotation& b) {
+            return (a.inverse() * b).as_vector().length() / view_.width;
+        };
+        return between(held_[0], shown_[0]) > nearly_all ? between(held_[1], held_[0]) : 0;
     }
 
     chip::Sight& complaints_;
