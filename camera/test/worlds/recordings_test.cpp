@@ -148,10 +148,10 @@ class Recording {
         time_ = time;
         look(*frame.picture);
     }
+    double period() const { return device.system.cameras[app.cameras[0]].frame().period_seconds; }
     void judge_pace(double since_last) {
         constexpr double missing = 1.9; // frames
-        const double frames =
-            since_last / device.system.cameras[app.cameras[0]].frame().period_seconds;
+        const double frames = since_last / period();
         if (frames > missing || frames <= 0) complain("frames", frames, "from one to the next");
     }
     /// Pictures may show a part of the frame, or all of it in other proportions.
@@ -168,21 +168,31 @@ class Recording {
     void look(const chip::PreviewStream::Picture& picture) {
         constexpr double forgotten = 0.1, much = 0.015, more_than_the_hand = 1.3;
         constexpr double unclear = 0.3; // while the light has just changed
+        // Less than two of the wall's waves don't tell exactly enough where the camera looks.
+        constexpr double narrow = 0.15;
         std::vector<panorama::View> guesses = {
             view_, {hand(time_), whole_.width / zoom_, whole_.height / zoom_}};
         if (whole_.width == 0) guesses = first_guesses(picture);
         view_ = panorama::find(picture, guesses);
         if (whole_.width == 0) whole_ = view_;
-        clear_ = view_.difference < unclear ? clear_ + 1 : 0;
+        clear_ = view_.difference < unclear && view_.width > narrow ? clear_ + 1 : 0;
         shown_ = {view_.turn, shown_[0], shown_[1]};
-        held_ = {hand(time_), held_[0], held_[1]};
-        shaken_ = std::max(jerk(held_, view_.width), (1 - forgotten) * shaken_);
+        shaken_ = std::max(hand_jerk(), (1 - forgotten) * shaken_);
         const double jump = jerk(shown_, view_.width) - caught_up();
         if (time_ > judged_from_[steadiness] && clear_ >= shown_.size() &&
             jump > much + more_than_the_hand * shaken_)
             complain("it jumps", 50 * jump, "% of its width");
     }
 
+    /// Some rows are exposed before the frame's time, and others after it.
+    double hand_jerk() const {
+        double most = 0;
+        for (const double part : {-0.5, -0.25, 0.0, 0.25, 0.5}) {
+            const auto held = [&](int ago) { return hand(time_ + (part - ago) * period()); };
+            most = std::max(most, jerk({held(0), held(1), held(2)}, view_.width));
+        }
+        return most;
+    }
     /// A steadied picture lags behind a turn until its room, a tenth, is used up. From there on it
     /// goes as fast as the hand, at once. In halves of its width.
     double caught_up() const {
@@ -190,13 +200,14 @@ class Recording {
         const auto between = [&](const Rotation& a, const Rotation& b) {
             return (a.inverse() * b).as_vector().length() / view_.width;
         };
-        return between(held_[0], shown_[0]) > nearly_all ? between(held_[1], held_[0]) : 0;
+        const Rotation held = hand(time_);
+        return between(held, shown_[0]) > nearly_all ? between(hand(time_ - period()), held) : 0;
     }
 
     chip::Sight& complaints_;
     panorama::View view_ = {}, whole_ = {}; ///< the newest picture's, and that without a zoom
     double zoom_ = 1;
-    std::array<Rotation, 3> shown_, held_;
+    std::array<Rotation, 3> shown_;
     double time_ = 0, shaken_ = 0; ///< the newest frame's time; the hand's latest jerks
     std::size_t clear_ = 0;        ///< so many pictures in a row
     bool flashes_ = false;         ///< its photograph hasn't come yet
