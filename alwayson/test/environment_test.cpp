@@ -105,12 +105,20 @@ TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
     ASSERT_TRUE(hub.set("compass", Compass::hard_iron, fixed(10), 0, 0));
     ASSERT_TRUE(hub.set("compass", Compass::mounting, 0, 0x100, 0xff, 0x10000));
     EXPECT_LT((latest() - chip::Vector3{0, -10, -40}).length(), 0.3);
+    const auto counted = [&] {
+        hub.set("compass", property::raw_output, 1);
+        const chip::Vector3 counts = latest();
+        hub.set("compass", property::raw_output, 0);
+        return counts;
+    };
+    const chip::Vector3 counts = counted();
     ASSERT_TRUE(hub.set("compass", AlpsCompass::late_soft_iron, 0, shear) &&
                 hub.set("compass", AlpsCompass::late_soft_iron_enabled, true) &&
                 hub.set("compass", AlpsCompass::late_lock, true));
     EXPECT_EQ(hub.set("compass", AlpsCompass::late_soft_iron_enabled, false).status,
               OSPRY_ERR_BUSY);
     EXPECT_LT((latest() - chip::Vector3{-40, -10, -40}).length(), 0.3);
+    EXPECT_LT((counted() - counts).length(), 4) << "raw ones are left alone";
     EXPECT_EQ(hub.set("compass", Compass::soft_iron, shear).status, OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(hub.set("compass", AlpsCompass::signed_coefficients, 1, Bytes(20)).status,
               OSPRY_ERR_BAD_ARGUMENT);

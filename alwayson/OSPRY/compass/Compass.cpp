@@ -27,9 +27,11 @@ void Compass::publishField(std::uint64_t time, std::int32_t temperature, const A
                            OSPRYBytes extra) {
     if (!acceptSample(time)) return;
     Axes axes = transform(field);
-    if (isCalibrated() && host_soft_iron.applies())
-        axes = host_soft_iron.times(axes, host_soft_iron.kind == SoftIron::by_columns);
-    postProcess(axes);
+    if (isCalibrated()) {
+        if (host_soft_iron.applies())
+            axes = host_soft_iron.times(axes, host_soft_iron.kind == SoftIron::by_columns);
+        postProcess(axes);
+    }
     publishSample(zeph::report::magnetic_field, time, temperature, axes, zeph::AxisSample::sample,
                   extra);
 }
