@@ -342,26 +342,35 @@ TEST_F(HubSensors, FramesThatWaitInTheChipAreNotScaledByANewRange) {
         ASSERT_NEAR(each.axes().z, -one_g, 16);
 }
 
-TEST_F(HubSensors, AnAccelerometerThatWasOffForgetsWhatItMeasured) {
-    hub.set("accel", property::interval, 10'000);
+TEST_F(HubSensors, AnAccelerometerThatPausedForgetsWhatItMeasured) {
+    ASSERT_TRUE(hub.set("accel", property::delivery, 1));
+    inside([] { UmbelSensor::deliversAll = false; });
+    hub.set("accel", property::interval, 1250);
     ASSERT_TRUE(hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000));
-    push(0.2);
-    hub.pass(40'000);
-    hub.set("accel", property::interval, 0);
-    hub.pass(500'000);
-    world.turn(now(), 0.3, chip::y_axis, 180);
-    hub.pass(500'000);
-    take("accel");
+    const struct {
+        std::uint32_t property, pause, resume;
+        std::int32_t z; ///< after another half turn
+    } pauses[] = {{property::interval, 0, 1250, one_g},
+                  {property::delivery, 0, 1, -one_g},
+                  {property::raw_output, 1, 0, one_g}};
+    for (const auto& [id, pause, resume, z] : pauses) {
+        SCOPED_TRACE(id);
+        push(0.2);
+        hub.pass(40'000);
+        hub.set("accel", id, pause);
+        hub.pass(500'000);
+        world.turn(now(), 0.3, chip::y_axis, 180);
+        hub.pass(500'000);
 
-    hub.set("accel", property::interval, 10'000);
-    std::vector<Heard> samples = during("accel", 100'000);
-    ASSERT_GE(samples.size(), 5u);
-    EXPECT_NEAR(samples[0].axes().z, one_g, one_g / 4) << "the filter begins anew";
-    push(0.03);
-    samples = during("accel", 200'000);
-    EXPECT_EQ(std::ranges::count_if(samples, [](const Heard& each) { return each.axes().index; }),
-              0)
-        << "too short for the motion detector";
+        push(0.03);
+        hub.set("accel", id, resume);
+        const std::vector<Heard> samples = during("accel", 100'000);
+        ASSERT_GE(samples.size(), 5u);
+        EXPECT_NEAR(samples[0].axes().z, z, one_g / 4) << "the filter begins anew";
+        EXPECT_EQ(
+            std::ranges::count_if(samples, [](const Heard& each) { return each.axes().index; }), 0)
+            << "too short for the motion detector";
+    }
 }
 
 TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {

@@ -13,7 +13,13 @@ OSPRYResult Accel::preparePower(bool) {
 
 OSPRY_SAMPLE_PATH void Accel::takeSample(std::uint64_t time, std::int32_t temperature,
                                          const Axes& counts) {
-    if (!acceptSample(time)) return;
+    const bool is_accepted = acceptSample(time);
+    // After a pause, filtered samples must not show how the device lay before it.
+    if (!is_accepted || !isCalibrated()) filtered_.resetFilters();
+    if (!is_accepted) {
+        detector_.since = 0;
+        return;
+    }
     Axes axes = transform(counts);
     if (isCalibrated()) {
         for (std::int32_t& value : axes)
