@@ -1,6 +1,7 @@
 #include "camera/drivers/Algorithm/3A/focus/test/FocusScene.h"
 
-#include "chip/devices/scene/optics.h"
+#include <cmath>
+#include <numbers>
 
 namespace aaa::test {
 
@@ -77,16 +78,21 @@ void FocusScene::UseBlurObject(eBlurMObject object) {
                            : blur.frame.isDEFAULT) = 1;
 }
 
+/// In doubles: two C libraries differ in the last bit of a float's exponential, and that decides
+/// between slopes that are as good as equal.
 double FocusScene::Sharpness(Subject subject, u16 lens) const {
     const double defocus = lens - subject.position;
+    const auto left_of = [=](double deviation) {
+        return std::exp(-defocus * defocus / (2 * deviation * deviation));
+    };
     double left = 0;
     if (thin_lens) {
-        constexpr float aperture = 0.002f, periods[] = {0.002f, 0.004f, 0.008f};
-        for (const float period : periods)
-            left += chip::contrast_left(float(aperture * dioptres_a_code * defocus), period) /
+        constexpr double aperture = 0.002, periods[] = {0.002, 0.004, 0.008};
+        for (const double period : periods)
+            left += left_of(2 * period / (std::numbers::pi * aperture * dioptres_a_code)) /
                     std::size(periods);
     } else {
-        left = std::exp(-defocus * defocus / (2 * 40 * 40));
+        left = left_of(40);
     }
     return 1 - subject.depth + subject.depth * left;
 }
