@@ -100,8 +100,7 @@ void Pedometer::pass(std::uint32_t period) {
         steps = fDetector.detect(fSamples, samples_a_pass, period, fOptions);
     else
         reset();
-    const float seconds =
-        steps == 0 ? 0 : vq::seconds_in(vq::age(fDetector.fLastCounted, fDetector.fWalkStart));
+    const float seconds = steps == 0 ? 0 : vq::seconds_in(fDetector.fTimeOfSteps);
     makeRecord(corrected(steps, seconds), seconds);
     if (fOptions.inSession) runWalkingMachine();
 }

@@ -48,8 +48,8 @@ unsigned VQStepDetector::detect(const VQWindowSet& samples, std::size_t count, s
     fOptions = options;
     fAgrees = fGait.historiesAgree();
     followBand();
-    if (fWalkState >= confirmed) fWalkStart = fLastCounted;
     fSteps = 0;
+    fTimeOfSteps = 0;
 
     std::array<float, VQWindowSet::capacity> signal;
     for (std::size_t i = 0; i < signal.size(); ++i)
@@ -141,6 +141,7 @@ void VQStepDetector::countStep(float elapsed) {
         fWalkState = collecting;
         return;
     }
+    fTimeOfSteps += vq::age(fNow, std::max(fLastCounted, fWalkStart));
     fLastCounted = fNow;
     fStepAmplitudes.push(std::sqrt(std::sqrt(fAmplitudeThreshold)));
 }

@@ -21,8 +21,9 @@ class VQStepDetector {
 
     WalkState fWalkState = idle;
     unsigned fCandidates = 0;
-    /// When the step before those of the latest pass was, or their first; and their last.
-    std::uint64_t fWalkStart = 0, fLastCounted = 0;
+    std::uint64_t fLastCounted = 0;
+    /// What the steps of the latest pass took, without the pauses between walks.
+    std::uint64_t fTimeOfSteps = 0;
     VQStatWindow<float, 16> fStepAmplitudes;
 
   private:
@@ -45,7 +46,7 @@ class VQStepDetector {
     float fKey = 0;
     std::array<float, taps / 2> fCoefficients{}; ///< from the outside in
 
-    std::uint64_t fNow = 0, fLastExtreme = 0, fStepStart = 0;
+    std::uint64_t fNow = 0, fLastExtreme = 0, fStepStart = 0, fWalkStart = 0;
     float fStepPeriod = 0, fPatience = 0; ///< seconds
     float fLow = 0, fHigh = 0, fAmplitudeThreshold = base_threshold;
     bool fRising = false;

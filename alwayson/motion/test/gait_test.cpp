@@ -67,6 +67,16 @@ TEST(MotionGaits, AWalkRightAfterARunIsCounted) {
     }
 }
 
+TEST(MotionGaits, TheLastStepsOfARunCountWheneverAWalkBegins) {
+    for (double start = 6; start < 8.5; start += 0.25) { // all over a pass
+        Wearer user;
+        chip::stow(user.world, 0, 2);
+        const double turn = chip::go(user.world, start, 40, chip::Gait::running(2));
+        user.word_at(chip::go(user.world, turn, 40, {1.8, 0.3, 2}) + 10);
+        EXPECT_NEAR(user.analysis->pedometer.count(), 80, 1) << start;
+    }
+}
+
 TEST(MotionGaits, ASlowWalkIsCountedOnce) {
     // In a session half a second without motion is a stop, as a softer walk has it.
     for (const auto& [type, strength] :
