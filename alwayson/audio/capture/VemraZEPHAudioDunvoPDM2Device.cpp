@@ -85,7 +85,7 @@ OSPRYResult ClockedDevice::_follow(const ClockPlan& plan) {
                  &Self::_configurePDMClkEnable,  &Self::_configurePDMSenseClock};
     constexpr std::size_t up_to_the_pins = 5;
 
-    _configurePDMGPIOs(plan.on);
+    if (plan.kept == 0) _configurePDMGPIOs(plan.on);
     const std::size_t count = mClockOnly ? up_to_the_pins : std::size(links);
     for (std::size_t i = 0; i < count; ++i)
         (this->*links[plan.on ? i : count - 1 - i])(plan);
@@ -128,7 +128,7 @@ void ClockedDevice::_configurePDMClockDiv(const ClockPlan& plan) const {
 
 void ClockedDevice::_configurePDMFinalClock(const ClockPlan& plan) const {
     for (const auto& [bit, offset] : clocks::finals)
-        if (mDunvoPDM2DeviceClkConfig.finalClocks >> bit & 1)
+        if ((mDunvoPDM2DeviceClkConfig.finalClocks & ~plan.kept) >> bit & 1)
             _writeClockSelect(plan.on, _dividerSelect(), offset);
 }
 

@@ -33,6 +33,10 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
     ~VemraZEPHAudioDunvoPDM2Device() = default;
 
     OSPRYResult _configurePDMClockOff() override { return _follow({false}); }
+    /// Leaves the pins alone, and the gates that `user` has too.
+    OSPRYResult _configurePDMClockOffBeside(const VemraZEPHAudioDunvoPDM2Device& user) {
+        return _follow({.on = false, .kept = user.mDunvoPDM2DeviceClkConfig.finalClocks});
+    }
 
   private:
     using Self = VemraZEPHAudioDunvoPDM2Device;
@@ -42,6 +46,7 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
     struct ClockPlan {
         bool on;
         std::uint32_t input = 0, divisor = 0;
+        std::uint32_t kept = 0; ///< a mask of final clocks that stay as they are, with the pins
     };
 
     OSPRYResult _performStateChange(Transition inTy, bool& outPending) override;
@@ -86,10 +91,11 @@ class Slabo8DunvoPDM2Device final : public VemraZEPHAudioDunvoPDM2Device {
 
   private:
     OSPRYResult _setProperty(std::uint32_t inProperty, OSPRYBytes inPropertyData) override;
-    /// The pins and the last gates are the peer's too.
+    /// The pins and the last gates are the peer's too. Its divider takes over before this one
+    /// stops, as microphones thump after the shortest gap.
     OSPRYResult _configurePDMClockOff() override {
-        if (const OSPRYResult result = super::_configurePDMClockOff()) return result;
-        return peer ? peer->renewClock() : OSPRY_OK;
+        return peer && peer->renewClock() ? _configurePDMClockOffBeside(*peer)
+                                          : super::_configurePDMClockOff();
     }
 };
 

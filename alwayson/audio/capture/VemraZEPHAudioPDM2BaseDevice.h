@@ -32,11 +32,11 @@ class VemraZEPHAudioPDM2BaseDevice : public VemraZEPHAudioNode {
                                      std::uint64_t argument) override;
     /// Which decimators the next power-up starts. A change is refused while they have power.
     OSPRYResult setDecimatorMask(std::uint32_t mask);
-    /// Sets up again what another node has switched off.
-    OSPRYResult renewClock() {
+    /// Takes over what another node also drives. False without a clock of its own.
+    bool renewClock() {
         const kor_lock_guard guard(mLock);
-        if (clock_.source == clock_source::off) return OSPRY_OK;
-        return _configurePDMClock(clock_.source, clock_.frequency);
+        return clock_.source != clock_source::off &&
+               _configurePDMClock(clock_.source, clock_.frequency) == OSPRY_OK;
     }
 
   protected:

@@ -217,15 +217,21 @@ struct PlainProvider final : AudioProvider {
     OSPRYResult registerForWakeHint() override { return OSPRY_OK; }
 };
 
+/// Microphones thump after the shortest gap.
 TEST_F(Audio, OneChainLeavesTheMicrophonesClockToTheOther) {
-    world.sound.tone(0, 1000, 1000, 0.5);
+    using namespace node;
     ASSERT_TRUE(capture());
-    for (const Code state : {kRunning, kReady}) {
-        ASSERT_EQ(go(node::high_performance_chain, state), OSPRY_OK);
+    const double started = board.audio_clocks.microphones_started();
+    for (const auto& [chain, state] : {std::pair{high_performance_chain, kRunning},
+                                       {low_power_chain, kReady},
+                                       {low_power_chain, kRunning},
+                                       {high_performance_chain, kReady}}) {
+        ASSERT_EQ(go(chain, state), OSPRY_OK);
         blocks();
         ASSERT_TRUE(hub.pass(300'000));
-        EXPECT_GT(blocks().size(), 10u);
+        EXPECT_EQ(blocks().size() > 10, state_of(low_power_chain) == kRunning);
         EXPECT_EQ(board.audio_clocks.microphone_hertz(), 2'400'000);
+        EXPECT_EQ(board.audio_clocks.microphones_started(), started);
     }
 }
 
