@@ -145,6 +145,7 @@ class Recording {
         if (flashes_) excuse(pace, 0.2);
         const double time = device.hand.seconds_at(block.header()->timestamp.value());
         if (time > judged_from_[pace]) judge_pace(time - time_);
+        if (time - time_ > 1.5 * period()) clear_ = 0; // a turn goes on while a frame is missing
         time_ = time;
         look(*frame.picture);
     }
