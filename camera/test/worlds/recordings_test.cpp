@@ -66,7 +66,9 @@ class Recording {
         : app(its_app), device(app.device), complaints_(complaints) {
         device.hand.movement = [this](double time) { return hand(time); };
         device.on_frame = [this](std::uint16_t, const Device::Frame& it) { take(it); };
-        device.on_still = [this](std::uint16_t, const Device::Frame&) { --photographs_due; };
+        device.on_still = [this](std::uint16_t, const Device::Frame&) {
+            photographs_due -= photographs_due > 0; // one may come though it was given up
+        };
         excuse(pace, 0.1), excuse(steadiness, 0.2);
     }
     ~Recording() {
