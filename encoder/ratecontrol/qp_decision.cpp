@@ -148,6 +148,7 @@ void QpDecision::ChangeBitrate(std::uint32_t wanted) {
     p.overflow.sum = p.overflow.count;
     if (!request.bitrateChangeAtIntraOnly) p.secondsAtRateChange = now;
     p.totalBits = p.bitrate * SecondsSinceChange();
+    p.borrowedBits = p.returnedBits = 0;
 }
 
 void QpDecision::SetBitrate(std::uint32_t wanted) {

@@ -443,7 +443,7 @@ TEST(RateControl, ExtremeChangesOfBitrate) {
 }
 
 /// The look-ahead pass has seen the hard frame: the final pass gives it more bits, and takes them
-/// back where the frames are easy.
+/// back where the frames are easy. A new bitrate on the way changes nothing about it.
 TEST(RateControl, LookaheadFavoursHardFrames) {
     sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
     params.idrPeriod = 1000;
@@ -459,6 +459,7 @@ TEST(RateControl, LookaheadFavoursHardFrames) {
         stream.Code(number, 1);
         if (number < params.lookaheadDepth) continue;
         const std::uint32_t frame = number - params.lookaheadDepth;
+        if (frame == 322) stream.requestedBitrate = params.bitrate / 2;
         const double borrowed = pass.borrowedBits, returned = pass.returnedBits;
         const std::uint32_t qp = stream.Code(frame, 0);
         if (frame > 100 && frame % 50 == 40) {
