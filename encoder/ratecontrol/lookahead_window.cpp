@@ -16,8 +16,9 @@ void LookaheadWindow::Start(std::uint32_t depth) {
 
 void LookaheadWindow::setSliceWindowRCStats(const Frame& frame, const Bits* settled, bool hold) {
     const float activity = static_cast<float>(frame.activity);
-    const bool follows =
-        frame.displayOrder == 0 || (frame.displayOrder < 7 && activity > smoothedActivity);
+    if (frame.displayOrder == 0 || writing == size) firstOrder = frame.displayOrder;
+    const std::uint32_t order = frame.displayOrder - firstOrder;
+    const bool follows = order == 0 || (order < 7 && activity > smoothedActivity);
     smoothedActivity =
         follows ? activity : static_cast<float>(0.9 * smoothedActivity + 0.1 * activity);
 
@@ -43,7 +44,7 @@ bool LookaheadWindow::getSliceWindowRCStats(std::uint32_t displayOrder, SliceTyp
 
     const Entry& entry = At(found);
     const float ratio = static_cast<float>(entry.frame.activity) / (entry.smoothedActivity + 1);
-    if (ratio >= harderRatio && displayOrder >= framesBeforeHarder && mayBorrow) {
+    if (ratio >= harderRatio && displayOrder - firstOrder >= framesBeforeHarder && mayBorrow) {
         harder = ratio >= muchHarderRatio ? 2 : 1;
         quietFrames = framesUntilEasier;
     } else {

@@ -62,6 +62,7 @@ class LookaheadWindow {
     std::uint32_t writing = size; ///< place of the next frame
     std::uint32_t reading = size;
     std::uint32_t found = size;
+    std::uint32_t firstOrder = 0; ///< not 0 where a stream goes on with a new rate control
     float smoothedActivity = 0;
     std::uint32_t harder = 0;
     std::uint32_t quietFrames = 0; ///< to go before a frame may count as easier again

@@ -50,7 +50,8 @@ class CodedStream {
 
         request.isNotB = true;
         request.sliceType = type;
-        request.encodeOrder = request.displayOrder = number;
+        request.encodeOrder = number - first;
+        request.displayOrder = number;
         const std::uint32_t qp = rateControl.RateControl(request);
 
         const std::uint32_t macroblocks =
@@ -63,7 +64,7 @@ class CodedStream {
         statistics.bitsFromTranscode =
             static_cast<std::uint32_t>(200 + 3 * (isIntra ? 5 : 1) * macroblocks *
                                                  std::sqrt(satd * std::sqrt(satd)) / Step(qp));
-        rateControl.Accumulate(type, number, number, statistics);
+        rateControl.Accumulate(type, number - first, number, statistics);
         bits = statistics.bitsFromTranscode;
         totalBits += bits;
         return qp;
@@ -79,6 +80,7 @@ class CodedStream {
 
     sCRCInitParams session;
     CRateControl rateControl;
+    std::uint32_t first = 0; ///< the host's number of the first frame to be coded
     std::uint32_t frames = 0;
     std::uint32_t bits = 0; ///< of the last frame
     std::uint64_t totalBits = 0;

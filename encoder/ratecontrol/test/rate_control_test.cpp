@@ -473,6 +473,27 @@ TEST(RateControl, LookaheadFavoursHardFrames) {
     }
 }
 
+/// A frame is hard compared with those before it, and the first ones have too few of them, whatever
+/// their numbers.
+TEST(RateControl, LookaheadFindsNoHardFrameAtTheStart) {
+    sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+    params.idrPeriod = 1000;
+    params.lookaheadDepth = 15;
+    params.lookAheadPassRcIndex = 1;
+    for (const std::uint32_t first : {0u, 500u}) {
+        CodedStream stream(params);
+        stream.first = first;
+        stream.complexity = [](std::uint32_t number) { return number % 500 == 8 ? 800.0 : 400.0; };
+        for (std::uint32_t number = first; number < first + params.lookaheadDepth; ++number)
+            stream.Code(number, 1);
+        for (std::uint32_t number = first; number < first + 30; ++number) {
+            stream.Code(number + params.lookaheadDepth, 1);
+            const std::uint32_t qp = stream.Code(number, 0);
+            EXPECT_EQ(qp, static_cast<std::uint32_t>(stream.rateControl.Pass(0).lastQp)) << number;
+        }
+    }
+}
+
 /// Frames that the host may drop are coarser than those it has to keep, by more in a simple scene.
 TEST(RateControl, DroppableFramesAreCoarser) {
     sCRCInitParams params = CodedStream::Session(40 * oneMegabit);
