@@ -10,6 +10,7 @@
 #include "graphics/power/performance_state.h"
 #include "graphics/power/power_off.h"
 #include "graphics/power/power_period.h"
+#include "graphics/sampling/timeline.h"
 #include "kernel/power/power.h"
 
 namespace graphics {
@@ -57,10 +58,11 @@ void handle_power_up(wire::PowerRecord& power) {
 void handle_drained(wire::PowerRecord& power) {
     if (power.duty_phase == DutyPhase::off_requested) return;
     power.in_off_phase = 0;
-    if (power.duty_phase == DutyPhase::on)
-        kqoPowerOffGPU(power, false);
-    else
-        kqoPostEvent(kqoMainEvents, main_event::re_evaluate);
+    if (power.duty_phase == DutyPhase::on) return kqoPowerOffGPU(power, false);
+    // The limit was lifted meanwhile. The GPU stays on but is set up anew, and the timeline block
+    // with it.
+    pause_timeline();
+    kqoPostEvent(kqoMainEvents, main_event::re_evaluate);
 }
 
 void cancel_guard() {

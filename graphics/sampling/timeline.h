@@ -8,7 +8,7 @@ void kqoStartCounterBlock();
 /// At the first mark of work since the GPU came on.
 void run_timeline();
 void kqoStopCounterSampling();
-/// Before the GPU goes off: keeps how far the block has come.
+/// Before the GPU goes off or is set up anew: keeps how far the block has come.
 void pause_timeline();
 
 } // namespace graphics

@@ -128,6 +128,18 @@ struct SampledJobs : Jobs {
         host.control(wire::Control::load_counters);
         host.control(wire::Control::start_sampling);
     }
+    /// The GPU writes into the host's buffer at 0x40000.
+    wire::ControlEntry timeline_block() {
+        auto* const descriptor = make<wire::TimelineDescriptor>();
+        descriptor->buffer = descriptor->first_position = 0x40000;
+        descriptor->buffer_size = 0x1000;
+        wire::ControlEntry blocks{};
+        blocks.timeline_descriptors = address_of(descriptor);
+        blocks.timeline_option = 3;
+        blocks.timeline_context = 17;
+        blocks.timeline_count = 1;
+        return blocks;
+    }
     /// Three commands, with a sample at each start and end, and room for a little more than four.
     void sample_boundaries(SamplingMode mode) {
         boot();
@@ -230,17 +242,8 @@ TEST_F(SampledJobs, AFailureEndsAnOpenMark) {
 }
 
 TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
-    auto* const descriptor = make<wire::TimelineDescriptor>();
-    descriptor->buffer = 0x40000;
-    descriptor->buffer_size = 0x1000;
-    descriptor->first_position = 0x40000;
-    wire::ControlEntry blocks{};
-    blocks.timeline_descriptors = address_of(descriptor);
-    blocks.timeline_option = 3;
-    blocks.timeline_context = 17;
-    blocks.timeline_count = 1;
     boot();
-    host.control(wire::Control::load_timeline_blocks, blocks);
+    host.control(wire::Control::load_timeline_blocks, timeline_block());
     start(SamplingMode::overwrite, wire::sampling_flag::write_pointer, 0, 100);
     const GpuTicket work = driver.submit(compute, job('a', 100));
     ASSERT_TRUE(wait_for("a starts"));
@@ -261,19 +264,50 @@ TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
     EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u);
 }
 
+/// A low limit has all work stop so that the GPU can go off. It is lifted before the last has
+/// stopped, and the GPU stays on.
+struct SampledWithoutPause : SampledJobs {
+    SampledWithoutPause() {
+        area->host_limits[0] = 60;
+        area->keep_on = 1;
+        power->period = 2;
+        gpu.listeners.performance = [this](std::uint32_t state) { power_offs += state == 0; };
+    }
+    void start_slow_work() {
+        GpuJob slow = job('a');
+        slow.step_time = 5000;
+        work = driver.submit(compute, slow);
+        ASSERT_TRUE(wait_for("a starts"));
+        run_for(2500);
+    }
+    void lift_limit() {
+        area->host_limits[0] = 300;
+        ASSERT_TRUE(driver.wait(work));
+        EXPECT_THAT(story, testing::Contains("a stops"));
+        EXPECT_EQ(power_offs, 0u);
+    }
+    GpuTicket work;
+    unsigned power_offs = 0;
+};
+
+TEST_F(SampledWithoutPause, TheTimelineBlockGoesOnWhereItWas) {
+    boot();
+    host.control(wire::Control::load_timeline_blocks, timeline_block());
+    start(SamplingMode::overwrite, wire::sampling_flag::write_pointer, 0, 100);
+    start_slow_work();
+    gpu.write(gpu::timeline_position.offset, 8, 0x40120);
+    lift_limit();
+    EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u);
+}
+
 TEST_F(SampledJobs, ALongIntervalStaysInItsPartOfTheRegister) {
-    auto* const descriptor = make<wire::TimelineDescriptor>();
-    descriptor->buffer = descriptor->first_position = 0x40000;
-    descriptor->buffer_size = 0x1000;
-    wire::ControlEntry blocks{}, settings{};
-    blocks.timeline_descriptors = address_of(descriptor);
-    blocks.timeline_count = 1;
+    wire::ControlEntry settings{};
     settings.sampling_interval = 5'000'000;
     settings.sampling_mode = SamplingMode::overwrite;
     settings.sampling_flags = wire::sampling_flag::interval;
     area->block_selections[0].count = 1;
     boot();
-    host.control(wire::Control::load_timeline_blocks, blocks);
+    host.control(wire::Control::load_timeline_blocks, timeline_block());
     host.control(wire::Control::load_block_selections);
     start(SamplingMode::overwrite, wire::sampling_flag::interval, 0, 100);
     host.control(wire::Control::configure_sampling, settings);
@@ -285,12 +319,7 @@ TEST_F(SampledJobs, ALongIntervalStaysInItsPartOfTheRegister) {
 }
 
 TEST_F(SampledJobs, NewSettingsStopARunningTimelineBlock) {
-    auto* const descriptor = make<wire::TimelineDescriptor>();
-    descriptor->buffer = descriptor->first_position = 0x40000;
-    descriptor->buffer_size = 0x1000;
-    wire::ControlEntry blocks{};
-    blocks.timeline_descriptors = address_of(descriptor);
-    blocks.timeline_count = 1;
+    const wire::ControlEntry blocks = timeline_block();
     boot();
     char name = 'a';
     for (const auto change :
