@@ -187,7 +187,7 @@ void kqoSampleCounters(const Sample& sample) {
 }
 
 void stop_sampler() {
-    kqoSampler.active = false;
+    kqoSampler.open_marks = 0;
     if (kqoSampler.deferred_start) kqoRunThreadUntilWaiting(thread_of(Context::sampler));
 }
 
@@ -212,7 +212,7 @@ void sample_blocks_once() {
 void while_active(auto sample) {
     for (;; arch::relax()) {
         const kor_lock_guard guard(kqoCommandLock);
-        if (!kqoSampler.active) return;
+        if (!kqoSampler.open_marks) return;
         sample();
     }
 }

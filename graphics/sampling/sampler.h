@@ -26,10 +26,9 @@ void kqoSampleCounters(const Sample& sample);
 
 /// Under the command lock.
 struct SamplerState {
-    bool active;         ///< a mark is open, between whose ends the thread samples
-    bool deferred_start; ///< the thread has something to do
-    std::uint32_t value; ///< the open mark's
-    std::uint32_t identifier;
+    std::uint32_t open_marks; ///< a bit for each slot; as long as there is one the thread samples
+    bool deferred_start;      ///< the thread has something to do
+    std::uint32_t value;      ///< of the mark that was opened last
     std::uint32_t counter_blocks;
 };
 extern SamplerState kqoSampler;
@@ -37,7 +36,7 @@ extern SamplerState kqoSampler;
 /// The next sample has nothing to be compared with.
 void forget_last_sample();
 
-/// Closes the open mark, and lets the thread come to rest.
+/// Closes all marks, and lets the thread come to rest.
 void stop_sampler();
 /// Lets the thread come to rest once nobody wants samples any more.
 void let_sampler_finish();

@@ -196,6 +196,18 @@ TEST_F(SampledJobs, TheThreadSamplesWhileWorkRunsAndNotAfterwards) {
     EXPECT_NEAR(words_written() / sample_words, 10, 1);
 }
 
+TEST_F(SampledJobs, TheThreadSamplesUntilTheLastOfSeveralPiecesOfWorkEnds) {
+    boot();
+    start(SamplingMode::linear, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    driver.submit(compute, job('a', 100));
+    ASSERT_TRUE(wait_for("a starts"));
+    driver.submit(pixel, job('b', 10));
+    expect_rest();
+    EXPECT_THAT(story, testing::ElementsAre("a starts", "b starts", "b done", "a done"));
+    EXPECT_NEAR(words_written() / sample_words, 10, 1);
+}
+
 TEST_F(SampledJobs, NewSettingsWaitForTheThread) {
     boot();
     start(SamplingMode::blocks, wire::sampling_flag::interval, wire::sampling_option::by_thread,
@@ -219,11 +231,11 @@ TEST_F(SampledJobs, APowerOffEndsAMarkThatWasLeftOpen) {
     start(SamplingMode::overwrite, wire::sampling_flag::interval, wire::sampling_option::by_thread,
           1000);
     run_for(1000);
-    kqoSampler.active = true;
+    kqoSampler.open_marks = 1;
     area->keep_on = 0;
     send(wire::HostMessage::Type::wake);
     expect_rest();
-    EXPECT_FALSE(kqoSampler.active);
+    EXPECT_EQ(kqoSampler.open_marks, 0u);
 }
 
 TEST_F(SampledJobs, AFailureEndsAnOpenMark) {
@@ -298,6 +310,22 @@ TEST_F(SampledWithoutPause, TheTimelineBlockGoesOnWhereItWas) {
     gpu.write(gpu::timeline_position.offset, 8, 0x40120);
     lift_limit();
     EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u);
+}
+
+// It comes back in the first slot, which is free by then.
+TEST_F(SampledWithoutPause, WorkThatWasTakenBackLeavesNoMarkOpen) {
+    boot();
+    start(SamplingMode::linear, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    GpuJob late = job('c');
+    late.delay = 4000;
+    driver.submit(pixel, job('b', 50));
+    const GpuTicket last = driver.submit(open(GpuDataMaster::pixel), late);
+    start_slow_work();
+    lift_limit();
+    ASSERT_TRUE(driver.wait(last));
+    EXPECT_THAT(story, testing::Contains("c withdrawn"));
+    EXPECT_EQ(kqoSampler.open_marks, 0u);
 }
 
 TEST_F(SampledJobs, ALongIntervalStaysInItsPartOfTheRegister) {

@@ -99,6 +99,8 @@ Flow run_machine_command(Execution& run);
 Flow mark_time(Execution& run);
 Flow write_trace(Execution& run);
 Flow mark_work(Execution& run);
+/// Closes the mark of the slot's work. Answers whether it was open.
+bool forget_mark(const kqoDataMasterScheduler& slots, std::uint32_t slot);
 
 Flow bind_parameter_buffer(Execution& run);
 Flow save_context(Execution& run);

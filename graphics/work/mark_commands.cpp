@@ -52,11 +52,15 @@ void select_range(const wire::Command& work) {
     }
 }
 
-void open_mark(const Sample& sample, bool by_thread) {
+/// Work overlaps, and each has a mark of its own.
+std::uint32_t mark_of(const kqoDataMasterScheduler& slots, std::uint32_t slot) {
+    return 1u << (static_cast<std::uint32_t>(slots.kind) * slots_per_data_master + slot);
+}
+
+void open_mark(const Execution& run, const Sample& sample, bool by_thread) {
     constexpr std::uint64_t marker = 0xfeedull << 48;
-    kqoSampler.active = true;
+    __atomic_fetch_or(&kqoSampler.open_marks, mark_of(run.slots, run.slot), __ATOMIC_RELAXED);
     kqoSampler.value = sample.value;
-    kqoSampler.identifier = sample.identifier;
     trace(TraceCode::mark_begins, sample.data_master | 0x10, sample.value, sample.identifier,
           sample.work);
     if (by_thread)
@@ -65,13 +69,19 @@ void open_mark(const Sample& sample, bool by_thread) {
         write(gpu::marker, marker | sample.value);
 }
 
-void close_mark(const Sample& sample) {
-    trace(TraceCode::mark_ends, sample.data_master | std::uint32_t{kqoSampler.active} << 4,
-          sample.value, sample.identifier, sample.work);
-    kqoSampler.active = false;
+void close_mark(const Execution& run, const Sample& sample) {
+    const bool was_open = forget_mark(run.slots, run.slot);
+    trace(TraceCode::mark_ends, sample.data_master | std::uint32_t{was_open} << 4, sample.value,
+          sample.identifier, sample.work);
 }
 
 } // namespace
+
+bool forget_mark(const kqoDataMasterScheduler& slots, std::uint32_t slot) {
+    // In one step: a failure closes all marks, whatever it interrupts.
+    const std::uint32_t mark = mark_of(slots, slot);
+    return __atomic_fetch_and(&kqoSampler.open_marks, ~mark, __ATOMIC_RELAXED) & mark;
+}
 
 Flow mark_time(Execution& run) {
     const auto& command = run.at<wire::Timestamps>();
@@ -111,7 +121,7 @@ Flow mark_work(Execution& run) {
     }
     if (flags & wire::sampling_flag::at_boundaries) kqoSampleCounters(sample);
     if (flags & wire::sampling_flag::deferred)
-        begins ? open_mark(sample, by_thread) : close_mark(sample);
+        begins ? open_mark(run, sample, by_thread) : close_mark(run, sample);
     return run.skip(sizeof command);
 }
 

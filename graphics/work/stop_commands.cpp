@@ -30,6 +30,7 @@ template <typename Status>
 void take_back(DataMaster kind, std::uint32_t slot, Status& status, TraceCode trace_code) {
     trace(trace_code, 0, 0, slot, status.owner);
     account_slot_to(kind, slot, nullptr);
+    forget_mark(scheduler(kind), slot); // it begins anew, perhaps in another slot
     kqoReleaseSchedulerSlot(scheduler(kind), slot);
     status.vacate();
 }
