@@ -55,9 +55,12 @@ void CTimeMachineDorn::CmdAwake(const Head& head) {
     chDescrDorn[head.channel].bStreaming = true;
 }
 
+/// Only those that can be partners: one outside the group never has a frame for it.
 std::size_t CTimeMachineDorn::StreamingCount() const {
-    return static_cast<std::size_t>(
-        std::ranges::count(chDescrDorn, true, &ChTimeMachineDornDescr::bStreaming));
+    std::size_t count = 0;
+    for (const Descr& descr : chDescr)
+        count += InSyncGroup(descr.ch) && chDescrDorn[descr.ch].bStreaming;
+    return count;
 }
 
 void CTimeMachineDorn::GroupHistoriesFlush() {

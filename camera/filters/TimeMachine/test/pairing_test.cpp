@@ -200,6 +200,7 @@ TEST_F(Pairing, ASnapshotOfSeveralPairsIsWholeThoughOneLacksItsPartner) {
 
 TEST_F(Pairing, APhotographOfBothNeitherWaitsForOneThatRestsNorHoldsUpOthers) {
     paired([&] {
+        tm->ChannelStart(2); // a camera on its own is no partner
         arrive("W1 t1 W2!"), left();
         EXPECT_EQ(snapshot(number), 0);
         tm->FlushMasterSlaveSyncFrames(1);
@@ -213,6 +214,7 @@ TEST_F(Pairing, APhotographOfBothNeitherWaitsForOneThatRestsNorHoldsUpOthers) {
         arrive("W4 t4"), left();
         EXPECT_EQ(snapshot(number), 0);
         EXPECT_EQ(left(), "W4* t4*");
+        tm->ChannelStop(2);
     });
 }
 
