@@ -331,7 +331,7 @@ void CFlowBase::CmdStopCTF(const Head& head, bool) {
     };
     stop(channel.settings);
     for (Job* const job : channel.inputFrameBufQ) {
-        job->bCTFRestart |= job->ctf.enableLuTF || job->ctf.enableChTF;
+        job->bCTFRestart = true;
         stop(*job);
         flow::select_paths(*job);
     }

@@ -71,7 +71,8 @@ void CVideoFlowFiske::GetPplInfo(Channel& channel, Job& job) {
 }
 
 /// What the temporal filter writes for this frame is the next one's reference. A job that doesn't
-/// go through it leaves the last one's.
+/// go through it leaves the last one's. Without a reference the filter is bypassed: the frame's
+/// registers may have been written before it was switched off.
 void CVideoFlowFiske::PassOnReferences(Channel& channel, Job& job) {
     flow::Settings& next = channel.settings;
     HeldBuffer &in = next.buf[flow::CTF_REF_IN], &out = next.buf[flow::CTF_REF_OUT];
@@ -81,7 +82,7 @@ void CVideoFlowFiske::PassOnReferences(Channel& channel, Job& job) {
         if (filters && !*reference) *reference = flow::take_buffer(pool);
 
     const bool runs = filters && in && out;
-    job.bCTFRestart = filters && (job.bCTFRestart || !runs);
+    job.bCTFRestart = job.bCTFRestart || !runs;
     job.buf[flow::CTF_REF_IN] = runs ? in : HeldBuffer();
     job.buf[flow::CTF_REF_OUT] = runs ? out : HeldBuffer();
     if (!runs) {

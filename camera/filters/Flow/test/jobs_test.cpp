@@ -1,6 +1,8 @@
 // The order of jobs, drops and stops. Every test ends with the check that all pools are full.
 
 #include "arch/round_up.h"
+#include "camera/IspEngine/driver/ImageRegisters.h"
+#include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/filters/Flow/test/flow_bench.h"
 #include "camera/records/capture/stills.h"
 
@@ -277,7 +279,7 @@ TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
     });
 }
 
-TEST_F(FlowJobs, AFrameThatWaitsGoesOnWithoutTheTemporalFilterWhenThatStops) {
+TEST_F(FlowJobs, FramesOnTheirWayGoOnWithoutTheTemporalFilterWhenThatStops) {
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
         const TestPool& references = it.Lend(VFLOWFISKE_BUFFER_POOL_CTF, 2);
@@ -285,13 +287,24 @@ TEST_F(FlowJobs, AFrameThatWaitsGoesOnWithoutTheTemporalFilterWhenThatStops) {
         it.flow.StartCTF(DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, true, true, 64, 48, 0);
         it.Send(frame(1));
         std::vector kept = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        using isp::noise::temporal::bypass;
+        const auto registers_of = [&](unsigned int request) {
+            return ImageRegisters(it.client.ReqImage(request), isp::noise::section.id);
+        };
+        for (const unsigned int request : {1, 2})
+            set(registers_of(request), bypass(false));
         it.Send(frame(2));
         it.flow.StopCTF(0, false);
         EXPECT_TRUE(references.IsFull());
         kept.clear();
         pellum::port::sleep(2);
         EXPECT_THAT(it.Frames(), ElementsAre(2));
-        EXPECT_THAT(jobs.back().channels, ElementsAre(20, 158, 159));
+        it.Send(frame(3)); // its registers were written while the filter was on
+        EXPECT_THAT(it.Frames(), ElementsAre(3));
+        for (const unsigned int request : {1, 2}) {
+            EXPECT_THAT(jobs.at(request).channels, ElementsAre(20, 158, 159));
+            EXPECT_TRUE(get(registers_of(request), bypass));
+        }
     });
 }
 
