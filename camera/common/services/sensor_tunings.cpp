@@ -147,8 +147,14 @@ class SensorTuning final : public CSensorTuningParam {
         return row_.estimatesFocus;
     }
     bool MSEstimatorConfigGet(MasterSlaveAFEstimatorConfigParams* config) override {
-        if (row_.estimatesFocus) *config = {};
-        return row_.estimatesFocus;
+        if (!row_.estimatesFocus) return false;
+        *config = {};
+        // A slave's lens is believed near its line only, and on some boards that lies lower.
+        float offset;
+        MSEstimatorDefaultOffsetGet(&offset);
+        config->slaveMin += offset - config->defaultOffset;
+        config->slaveMax += offset - config->defaultOffset;
+        return true;
     }
 
     void IspNrSharpeningGet(sIspNrSharpeningTuning* tuning, bool useCase, bool bypass,

@@ -155,6 +155,13 @@ TEST_F(Tunings, SomeAnswersDependOnTheBoardAndFocusWeightsAreASensorsOwn) {
         for (int i = 0; const std::uint32_t id : {0x343, 0x403, 0x405})
             tuning(id)->MSEstimatorDefaultOffsetGet(&offsets[i++]);
         EXPECT_THAT(offsets, ElementsAre(-4.2f, -4.8f, 0));
+        for (int i = 0; const std::uint32_t id : {0x343, 0x403}) {
+            MasterSlaveAFEstimatorConfigParams config;
+            tuning(id)->MSEstimatorConfigGet(&config);
+            const float master = (config.masterMin + config.masterMax) / 2;
+            EXPECT_NEAR((config.slaveMin + config.slaveMax) / 2,
+                        offsets[i++] + config.defaultSlope * master, 0.05);
+        }
 
         const auto it = tuning(0x343);
         short r = 1, g = 2, b = 3;
