@@ -44,14 +44,17 @@ u16 Tracking::LensTarget() const {
 }
 
 void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
-    const Modes before = modes_;
+    const TrackingOptions before = options_;
     options_ = options;
+    options_.useExcludedWindow = options.useExcludedWindow && core_.frame.hasExcludedWindow;
     modes_ = core_.Possible(options.modes);
-    // The filter bank has been switched, or blur results have begun: what comes doesn't continue
-    // the curve. When blur results stop, the contrast of the whole run is there to go on with.
+    // The filter bank has been switched, another part of the picture is measured, or blur results
+    // have begun: what comes doesn't continue the curve. When blur results stop, the contrast of
+    // the whole run is there to go on with.
     const ePeakTrackingAFState& state = run_.state.peakTracking;
-    const bool breaksOff =
-        before.newStats != modes_.newStats || (!before.blurMMode && modes_.blurMMode);
+    const bool breaksOff = before.modes.newStats != modes_.newStats ||
+                           before.useExcludedWindow != options_.useExcludedWindow ||
+                           (!before.modes.blurMMode && modes_.blurMMode);
     if (breaksOff && state > AF_TRACKING_START && state < AF_TRACKING_SETTLING) Start(type_);
     run_.roiSnapshot = core_.frame.roi;
     if (modes_.blurMMode) {
@@ -68,8 +71,7 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
 
 void Tracking::Measure() {
     const Frame& frame = core_.frame;
-    const bool excluded = options_.useExcludedWindow && frame.hasExcludedWindow;
-    const Scores& scores = excluded ? frame.excludedAverage : frame.weighted;
+    const Scores& scores = options_.useExcludedWindow ? frame.excludedAverage : frame.weighted;
     now_ = {modes_.newStats ? scores : Scores{.main = scores.main}};
     if (modes_.blurMMode) now_.blur = frame.detail.blur[run_.blurObjectId].average;
 }

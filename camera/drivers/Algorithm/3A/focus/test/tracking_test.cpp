@@ -100,6 +100,23 @@ TEST(PeakTracking, GoesBackOnAFlatWallAndWhilePanning) {
     EXPECT_THAT(rig.path, ElementsAre(191, 136, 114, 105, 101, 100));
 }
 
+TEST(PeakTracking, StartsAgainWhenAnotherPartOfThePictureIsMeasured) {
+    FocusRig rig;
+    rig.scene.UseWindows(2);
+    rig.scene.Header().floatingAFWindow = 1;
+    rig.scene.Header().floatingAFSize = rig.scene.Header().afWindowSize[1];
+    rig.scene.Place({160});
+    rig.scene.window[1].depth = 0.5f; // so it scores higher beside the peak
+    rig.MoveTo(80);
+    rig.tracking.useExcludedWindow = true;
+    rig.around = [&](const auto& work) {
+        if (rig.out.peakTrackingState == AF_TRACKING_CLIMBING)
+            rig.tracking.useExcludedWindow = false;
+        work();
+    };
+    EXPECT_NEAR(rig.Track(), 160, 1);
+}
+
 TEST(PeakTracking, ThatGivesUpHasTurnedByNothing) {
     FocusRig rig;
     rig.around = [&](const auto& work) {
