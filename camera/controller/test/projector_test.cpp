@@ -47,6 +47,10 @@ struct ObedientProjector : WholeCamera {
         record.value = static_cast<decltype(record.value)>(value);
         return tell<id>(record);
     }
+    using Programme = wire::RecordOf<CISP_CMD_CH_PROJECTOR_PATTERN_SET>;
+    bool play(const Programme& it) {
+        return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>(it) && set<CISP_CMD_CH_PROJECTOR_ON>(1);
+    }
     unsigned pulses_in(unsigned milliseconds) {
         const unsigned before = depth.projector.lasers.laser.pulses;
         pass(milliseconds);
@@ -78,6 +82,7 @@ struct ObedientProjector : WholeCamera {
     chip::DepthCamera depth{system};
     chip::LightMeter meter{depth.projector.lasers};
     unsigned measured = 0; ///< frames, by the depth engine
+    const Programme dark_and_flood = {.pattern = {1, 0, 0, 0, 0, 1}};
 };
 
 /// In a dim room exposure lights the frames by itself until then, as many in a row as may be.
@@ -228,15 +233,11 @@ TEST_F(ObedientProjector, GoesOutThoughItsHostHasExposureLightEachFrame) {
 /// Exposure control has had light of its own before, and leaves it in the dark.
 TEST_F(ObedientProjector, PlaysItsHostsOwnProgramme) {
     constexpr unsigned a_while = 300; // milliseconds
-    const auto programme = [&] {      // dark, and a flood
-        return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>({.pattern = {1, 0, 0, 0, 0, 1}}) &&
-               set<CISP_CMD_CH_PROJECTOR_ON>(1);
-    };
     ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>());
     pass(a_while);
     ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_STOP>());
     pass(a_while);
-    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>() && programme());
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>() && play(dark_and_flood));
     pass(a_while);
     EXPECT_GT(pulses_in(a_while), 6u) << "under a lock";
 
@@ -244,9 +245,24 @@ TEST_F(ObedientProjector, PlaysItsHostsOwnProgramme) {
     system.board.scene().light.lux = 300;
     ASSERT_TRUE(begin());
     EXPECT_GT(pulses_in(a_while), 0u) << "by need";
-    ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>() && programme());
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>() && play(dark_and_flood));
     pass(a_while);
     EXPECT_GT(pulses_in(a_while), 6u) << "without exposure control";
+}
+
+/// Until its host sets it anew.
+TEST_F(ObedientProjector, HasEndedAProgrammeForGoodWhenExposureHasLitAFrame) {
+    constexpr unsigned a_while = 300; // milliseconds
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>() && play(dark_and_flood));
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 0u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_RESUME>() && depth.light({flood, dark}));
+    pass(a_while);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>());
+    pass(a_while);
+    EXPECT_EQ(pulses_in(a_while), 0u);
+    ASSERT_TRUE(set<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(2));
+    EXPECT_EQ(pulses_in(a_while), 0u) << "at another pace";
 }
 
 /// At its third retry the projector may shine although something covers the camera.
@@ -270,10 +286,7 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     exposure.time = 2940;
     exposure.analogGain = exposure.ispGain = exposure.digitalGain = 256;
     std::memcpy(&exposure.projectorMode, &fenwa::modes[1], sizeof(ProjectorMode));
-    const auto programme = [&] {
-        return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>({.pattern = {0, 1}}) &&
-               set<CISP_CMD_CH_PROJECTOR_ON>(1);
-    };
+    const auto programme = [&] { return play({.pattern = {0, 1}}); };
     const auto off = [&] { return tell<CISP_CMD_CH_PROJECTOR_OFF>(); };
     const struct {
         const char* who;

@@ -37,9 +37,11 @@ bool CProjectorControl::SequenceSet(const u16* order, const u16* repeats) {
     const CScopedLock guard(mutex_);
     if (!table_.SequenceSet(order, repeats)) return false;
     Build();
+    if (table_.Exists()) drivenByExposure_ = false;
     return true;
 }
 
+/// At another pace the programme is still the same: what has ended it holds.
 bool CProjectorControl::IdleCountSet(u8 count) {
     const CScopedLock guard(mutex_);
     if (count == table_.IdleCount()) return true;
@@ -54,10 +56,7 @@ ic::u32 CProjectorControl::Exposed() const { return filter_.streaming ? reported
 void CProjectorControl::Build() {
     PROJECTOR_TRACE(tracesSignals, "%s: Projector Modes:\n", filter_.NameGet());
     RowsTrace(table_.Modes());
-    if (table_.Build(Exposed())) {
-        drivenByExposure_ = false;
-        return RowsTrace(table_.Frames());
-    }
+    if (table_.Build(Exposed())) return RowsTrace(table_.Frames());
     if (run_ != Run::stopped) Standby(true);
     Idle();
 }
