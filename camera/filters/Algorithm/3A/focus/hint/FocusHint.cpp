@@ -314,9 +314,10 @@ bool FocusHint::DecideV2(const HintFrame& frame) {
         return false;
     }
     ++watch.outOfBandCount;
-    const bool sameFace =
-        !marks.targetAppeared && target.sizeSimilar && watch.scanAngle <= tuning.scanAngleLimit;
-    return !sameFace && IsOverdue();
+    // A face that has kept its size is still sharp, if the search has seen it undisturbed.
+    const bool undisturbed = watch.scanAngle <= tuning.scanAngleLimit && repeats_ == 0;
+    const bool sharpFace = !marks.targetAppeared && target.sizeSimilar && undisturbed;
+    return !sharpFace && IsOverdue();
 }
 
 /// For video a metric must have come to rest, too.

@@ -85,8 +85,16 @@ TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
 /// A hand has covered the lens, say: what was sharp in the dark is blurred now. It may have come
 /// and gone while the lens searched.
 TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedAtMostTwice) {
-    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+    for (const auto& [version, face] : {std::pair{HintVersion::v1, false},
+                                        {HintVersion::v1, true},
+                                        {HintVersion::v2, false},
+                                        {HintVersion::v2, true}}) {
         Watcher it(version);
+        if (face) {
+            it.show_face(100);
+            EXPECT_NE(it.due_in(20), 0);
+            it.searched_face(100);
+        }
         constexpr struct {
             u16 during, after;
             bool repeats;
@@ -99,7 +107,7 @@ TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedAtMostTwice) {
             EXPECT_EQ(it.due_in(6), 0);
             it.frame.conditions.lux = lux;
             it.frame.searching = false;
-            EXPECT_EQ(it.due_in(30) != 0, repeats) << lux;
+            EXPECT_EQ(it.due_in(30) != 0, repeats) << lux << (face ? " with a face" : "");
         }
         EXPECT_EQ(it.due_in(30), 0);
     }
