@@ -195,13 +195,14 @@ void JobDma::LogCompression(const CBuffer& memory, std::size_t plane) const {
 // --- the pyramid ---------------------------------------------------------------------------------
 
 /// Each level has a plane of its own. The auxiliary scaler makes the first, unless it is busy with
-/// a stream; the decimators A to D make the others. A level that can't be made is left out.
+/// a stream; the decimators A to D make the others. A level that can't be made is left out. In a
+/// pyramid's own step that scaler is free, whichever stream it reads.
 void JobDma::PreparePyramid() {
     constexpr int aux_luma = 166, decimators = 4;
     const sFlowBasePyramidConfig& config = job_.pyramidConfig;
     const bool all_decimated = config.numberOfPyrLevels == pyramid_levels(job_);
     const bool from_aux_stream = job_.pplMode != FLOW_PPL_MODE_YUV_REPLAY &&
-                                 pyramid_source(job_) != OUT_CLRPROC &&
+                                 !job_.IsPyramidStep() && pyramid_source(job_) != OUT_CLRPROC &&
                                  pyramid_source_config(job_).scalerId == VFLOWFISKE_AUX_SCL;
     const auto wanted = [&](int channel) {
         const int number = first_luma_level_bit + channel - first_decimator;

@@ -245,7 +245,7 @@ TEST_F(FlowPaths, APyramidStepHalvesThePictureOfTheStepBefore) {
         it.setup.outStrmConfig[0].width = 1921;
         it.setup.outStrmConfig[0].height = 1081;
         it.Start();
-        const sFlowBasePyramidConfig pyramid = {
+        sFlowBasePyramidConfig pyramid = {
             DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 1921, 1081, true, false, 3};
         it.flow.SetPyramidConfig(&pyramid, 0);
         it.flow.ConfigureMultiPassMultiStep(MULTI_PASS_MODE_NONE, 1, MULTI_STEP_MODE_PYRAMID, 3, 0);
@@ -276,8 +276,27 @@ TEST_F(FlowPaths, APyramidStepHalvesThePictureOfTheStepBefore) {
         EXPECT_THAT(it.Frames(), ElementsAre(1));
         EXPECT_THAT(it.Frames(VFLOWFISKE_OUTPUT_PYR), ElementsAre(1));
 
-        it.Send(it.Frame(2, 0, 2));
-        EXPECT_THAT(it.Answers(), ElementsAre(1, 1, -2)) << "a second step without a first";
+        sFlowBaseOutStrmConfig stream = it.setup.outStrmConfig[0];
+        stream.scalerId = VFLOWFISKE_AUX_SCL;
+        it.flow.ConfigOutStream(FLOW_OUT_STRM_BESPROC, &stream, 1, 0);
+        it.flow.EnableOptionalPipeDst(it.setup.dstEn, 0);
+        pyramid.numberOfPyrLevels = 1;
+        it.flow.SetPyramidConfig(&pyramid, 0);
+        for (const int number : {15, 17, 19, 21})
+            it.flow.EnableDma(FLOWFISKE_DMA_GROUP_BES, number, false, 0);
+        for (const auto& [source, number] : {std::pair(DATA_SOURCE_VELMO_SENS0_DMA, 1),
+                                             std::pair(DATA_SOURCE_VELMO_AUX_PROC_DMA, 2)}) {
+            it.setup.input.dataSrc = source;
+            it.flow.UpdateInputConfig(&it.setup.input, 0);
+            it.Send(it.Frame(2, 0, static_cast<std::uint8_t>(number)));
+        }
+        pellum::port::sleep(3);
+        EXPECT_THAT(jobs.back().channels, ElementsAre(160, 161, 166))
+            << "the only level of a picture that came from the same scaler";
+        EXPECT_THAT(it.Frames(), ElementsAre(2));
+
+        it.Send(it.Frame(3, 0, 2));
+        EXPECT_THAT(it.Answers(), ElementsAre(1, 1, 2, 2, -3)) << "a second step without a first";
     });
 }
 
