@@ -48,14 +48,16 @@ void PendingOutputsEnable(sAlgoControlChDescr& d, u32 frame) {
     }
 }
 
-/// The second scaler can't make its output and the pyramid's base in one go. The step for that
-/// reads the output, but not a compressed one.
+/// The second scaler can't make its output and the pyramid's base in one go: the output is too
+/// large, or would lose every second row of its chroma. The step for that reads the output, but not
+/// a compressed one.
 bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
     const BESParams& bes = d.paramBES;
     const sBTRect& crop = meta.zoom.windows.outputCrop[1];
     const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
     return bes.pyrEnableChroma && bes.outEnable[1] && !bes.output[1].cmpEnable && can_be_halved &&
-           (bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
+           (bes.output[1].outFormat == BES_PROC_OUTPUT_YCC422_2PLANE ||
+            bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
 }
 
 void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, eFrameKind kind) {

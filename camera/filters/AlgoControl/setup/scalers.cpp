@@ -194,8 +194,10 @@ void FrameSetup::AuxScalerSet() {
     ScalerSet(aux_scaler, crop, size_of(out), out);
     // A step of its own makes the pyramid, if there is one.
     if (!d.bGenPyramid || d.currMultiStepInfo.msMode == MULTI_STEP_MODE_PYRAMID) return;
-    // The channel that keeps the output's chroma for the pyramid can't compress it.
-    if (bes.pyrEnableChroma && out.cmpEnable) return;
+    // The channel that keeps the output's chroma for the pyramid can't compress it, and has only
+    // every second row.
+    if (bes.pyrEnableChroma && (out.cmpEnable || out.outFormat == BES_PROC_OUTPUT_YCC422_2PLANE))
+        return;
     if (!bes.pyrEnableChroma ||
         (out.outWidth <= crop.width / 2 && out.outHeight <= crop.height / 2))
         return PyramidLevelsSet(out, size_of(out), bes.pyrNumberOfLevels);

@@ -228,6 +228,33 @@ TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
     });
 }
 
+TEST_F(AlgoPictures, ASecondOutputHasAllRowsOfItsChromaBesideAPyramid) {
+    with_channel([](AlgoChannel& channel) {
+        CAlgoControlFiske& algo = channel.algo;
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::pyramid), 1, 1);
+        algo.AuxSclPyrConfig(0, true, true, 3);
+        algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC422_2PLANE, BES_PROC_OUTPUT_UNPACKED,
+                             IMAGE_BE_OUTPUT_1, false);
+        algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        for (const int part : {2, 6}) {
+            const auto width = std::uint16_t(channel.width / part),
+                       height = std::uint16_t(channel.height / part);
+            algo.OutputSizeSet(0, width, height, 0, height, IMAGE_BE_OUTPUT_1);
+            channel.Process(colourful);
+            const Output output = channel.Process(colourful);
+            const HeldBuffer& picture = output.message.buffers[FLOW_FRAME_STREAM1];
+            ASSERT_TRUE(picture);
+            const auto* const red =
+                static_cast<const std::uint8_t*>(picture->DataPointer(1)) + 11 * width / 16 + 1;
+            EXPECT_NEAR(red[(height - 1) * Output::stride], red[0], 1);
+            EXPECT_EQ(channel.Descriptor().paramBES.pyramid.bPyramidEn, part == 2)
+                << "so small a picture can't be halved in a step of its own";
+        }
+    });
+}
+
 TEST_F(AlgoPictures, DefectivePixelsAreMendedCountedAndListed) {
     struct Defect {
         std::uint16_t x, y, value;
