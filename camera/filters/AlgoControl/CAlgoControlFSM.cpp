@@ -101,6 +101,8 @@ struct CAlgoControl::Machine {
         d.pCurrHWRegConfig = nullptr;
         d.currHWConfigId = ~0u;
         d.bPrevStillCap = d.bStillCap;
+        // The temporal filter begins anew behind it, and its average with it.
+        if (d.bStillCap) d.paramNoiClr.tnrAverageCount = 0;
         // A preview's job that ends earlier, or makes a hue map, leaves the picture's blocks as
         // they are.
         const bool sets_blocks = d.destMask[d.flow_type()] & DEST_BAYER;

@@ -855,6 +855,14 @@ TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
         EXPECT_THAT(channel.Receive(), IsEmpty());
         taken.clear();
         EXPECT_EQ(mark(), 0) << "the filter has lost its reference with the dropped frame";
+
+        const std::uint32_t still = channel.frameCount;
+        channel.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
+        for (int between = 0; between < 2; ++between)
+            EXPECT_EQ(mark(), 0);
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(still));
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(still));
+        EXPECT_EQ(mark(), 0) << "and with a photograph's last pass";
     });
 }
 
