@@ -235,6 +235,7 @@ class FrameSetup {
     sCIspMetaDataSharedLuxAdaptive* const hostNoise =
         frame.host.section<sCIspMetaDataSharedLuxAdaptive>();
     std::optional<sIspNrSharpeningTuning> fixedKnobs_;
+    float mastersExposure_ = 1; ///< by this frame's, where its tone tables are its master's
 };
 
 } // namespace algo

@@ -308,6 +308,11 @@ void FrameSetup::ToneReport() {
                         own_tables || d.is_required(CISP_META_DATA_LTM_LUTS, frame.still()) ||
                             d.bM2MInput || d.paramManual.is_manual(CONTROL_TYPE_LTM) ||
                             d.paramManual.is_manual(CONTROL_TYPE_LTM_GTC));
+    // The host may send a slave's frame back alone, when nobody knows its master's exposure.
+    if (auto* const luts = frame.host.section<sCIspMetaDataSharedLTMLuts>();
+        luts != nullptr && luts->valid && !own_tables && !frame.replayed() && mastersExposure_ > 0)
+        luts->exposureProduct = sWordPair::of(
+            arch::saturate<u64>(double(luts->exposureProduct.value()) / mastersExposure_));
     if (d.bM2MInput) return;
 
     auto* const curve = frame.host.section<sCIspMetaDataSharedToneCurve>();

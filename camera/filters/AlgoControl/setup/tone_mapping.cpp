@@ -126,7 +126,9 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
         if (d.bMaster)
             ltm.msExposureProduct = product;
         else if (!HasOwnTones())
-            eit *= masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
+            mastersExposure_ =
+                masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
+        eit *= mastersExposure_;
     }
 
     // The ISP's gain is split: the curves apply its soft part, and a plain factor the rest.

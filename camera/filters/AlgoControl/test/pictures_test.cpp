@@ -706,6 +706,7 @@ TEST_F(AlgoPictures, TheModeInWhichTonesWereMappedChangesNoColour) {
 TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMadeFor) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.LTMMetaDataConfig(0, true);
+        channel.algo.SetMetaDataRequired(0, eCIspMetaDataUseCase{0}, CISP_META_DATA_LTM_LUTS, true);
         const auto give_tones = [&](std::uint32_t microseconds) {
             channel.Give(CALGOCONTROL_INPUT_LTM, [=](void* data) {
                 straight_tones(data).exposureProduct = 256ull * 256 * microseconds;
@@ -722,6 +723,34 @@ TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMad
             give_tones(1000);
             EXPECT_EQ(replay(channel, recorded).at(0).columns(), original.columns()) << withTones;
         }
+    });
+}
+
+/// It was exposed for longer than its master, whose tone tables it has.
+TEST_F(AlgoPictures, ASlavesFrameThatComesBackAloneIsAsBrightAsItWas) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        pipeline.algo.LTMMetaDataConfig(1, true);
+        pipeline.algo.SetMetaDataRequired(1, eCIspMetaDataUseCase{0}, CISP_META_DATA_LTM_LUTS,
+                                          true);
+        const auto together = [](bool leads) {
+            return [=](sMetaData& meta) {
+                colourful(meta);
+                meta.masterCam = meta.masterCamPreview = leads;
+                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+                if (leads) meta.ae.integrationTimeUs = 5000;
+            };
+        };
+        master->Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            straight_tones(data).exposureProduct = 256ull * 256 * 5000;
+        });
+        master->Process(together(true));
+        const Output original = slave->Process(together(false));
+        ASSERT_GT(original.columns()[3][0], 50);
+        pipeline.algo.MSControlEnable(0);
+        EXPECT_EQ(replay(*slave, block_of(original)).at(0).columns(), original.columns());
     });
 }
 
