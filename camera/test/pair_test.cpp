@@ -237,6 +237,12 @@ TEST_F(WholePair, DepthComesWhileTheTeleCameraLeadsAndHoldsNothingBackWhoeverDoe
             EXPECT_GE(previews(follower).size(), 2u);
             EXPECT_EQ(system.board.depth_engine().passes() > measured, leader == tele);
         }
+    stills(wide).clear(), stills(tele).clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                    tele, {.count = 3, .values = {-256, 0, 256}}) &&
+                it.pass(20));
+    EXPECT_EQ(stills(tele).size(), 4u) << "a burst of one camera has no partner to wait for";
+    EXPECT_EQ(stills(wide).size(), 0u);
     EXPECT_TRUE(it.stop());
 }
 

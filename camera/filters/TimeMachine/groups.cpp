@@ -217,7 +217,8 @@ void CTimeMachineDorn::PreviewsChoose(bool capture) {
 
 void CTimeMachineDorn::HostTagsWrite() {
     const std::size_t queued = group_.queued->ch;
-    const bool forDepth = chDescr[queued].bPDEEnable;
+    // A group that has been broken up has no pair for it.
+    const bool forDepth = chDescr[queued].bPDEEnable && group_.queued->meta->syncTag.chInSync > 1;
     if (queued == RGB_CAM_CH) return; // its blocks keep what the capture filter has counted
     if (forDepth) AssignPairedChannelsForPDE();
     for (const Group::Member& member : group_.Members()) {

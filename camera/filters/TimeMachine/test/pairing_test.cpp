@@ -174,18 +174,20 @@ TEST_F(Pairing, BothOfABurstAreSentWithTheirSecondExposuresThoughOnlyTheMasterIs
     });
 }
 
-/// The sensors of both do what either is asked for.
+/// The sensors of both do what either is asked for. Depth needs pairs, but a lone still is none.
 TEST_F(Pairing, TheOtherCamerasBurstAndFlashArePhotographedOnlyIfTheHostWantsBoth) {
     paired([&] {
-        for (const bool both : {false, true}) {
-            arrive("W1 t1", [&](sMetaData& meta) {
+        for (const auto& [depth, both] :
+             {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+            tm->PDEEnable(1, depth, depth);
+            arrive("w1 T1", [&](sMetaData& meta) {
                 meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
                 meta.ae.bracketFlag = both;
             });
-            arrive("W2 t2", [&](sMetaData& meta) {
-                meta.tm.bFlashCapture = 1, meta.flash.kind = both || meta.channel == 0;
+            arrive("w2 T2", [&](sMetaData& meta) {
+                meta.tm.bFlashCapture = 1, meta.flash.kind = both || meta.channel == 1;
             });
-            EXPECT_EQ(left(), both ? "W1* t1* W2* t2*" : "W1!* t1! W2!* t2!");
+            EXPECT_EQ(left(), both ? "T1* w1* T2* w2*" : "T1!* w1! T2!* w2!") << depth;
         }
     });
 }
