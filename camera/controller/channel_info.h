@@ -177,7 +177,7 @@ struct sDSCChannelOutputs {
 /// all of this, too.
 struct sDSCChannelSent : sDSCChannelOutputs {
     bool bStatWindowsSet = false;
-    bool bStatZoomWaits = false; ///< for the end of its rest
+    bool bStatAreasWait = false; ///< changed at rest, for the end of that
     bool bandsChosen = false;    ///< noise reduction has been set by the host, or for video HDR
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID;
 };

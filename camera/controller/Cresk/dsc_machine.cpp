@@ -85,8 +85,9 @@ struct DscActions {
     void Start(eStreamingMode mode) {
         if (own.standby) {
             it.hTimeMachine->Awake(own.id);
-            own.bStatWindowsSet ? it.StatisticsApply(own) : it.StatisticsRestore(own);
-            if (std::exchange(own.bStatZoomWaits, false)) must(it.StatisticsZoom(own));
+            const bool changed = std::exchange(own.bStatAreasWait, false);
+            own.bStatWindowsSet && !changed ? it.StatisticsApply(own) : it.StatisticsRestore(own);
+            if (changed) must(it.StatisticsZoom(own));
             if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);

@@ -34,6 +34,12 @@ sBTRect before_scaler(const sBTRect& source, sRectSize scaled, const sBTRect& sh
 
 } // namespace
 
+bool takes_windows(sDSCChannelInfo& chDescr) {
+    // At rest no frame empties the filter's queue, which a few taps or a pinch would fill.
+    if (chDescr.standby) chDescr.bStatAreasWait = true;
+    return chDescr.bStatWindowsSet && !chDescr.standby;
+}
+
 sBTRect mapped_area(const sDSCChannelInfo& chDescr) {
     sBTRect area = before_scaler(chDescr.fesCrop, {chDescr.fesOutputWidth, chDescr.fesOutputHeight},
                                  chDescr.PreviewCrop(), chDescr.sbsShift);

@@ -6,6 +6,10 @@
 
 namespace camera {
 
+/// Whether the statistics are to be told of a change of their windows now. Otherwise they are when
+/// the stream starts or wakes, of all that is kept.
+bool takes_windows(sDSCChannelInfo& chDescr);
+
 /// The part of the sensor's frame that the preview shows.
 sBTRect mapped_area(const sDSCChannelInfo& chDescr);
 /// The part that it would show without a zoom.

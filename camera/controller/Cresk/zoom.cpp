@@ -148,13 +148,10 @@ int CDSControllerCresk::ApplySynchronziedZoomFactor(std::span<const ZoomOfMember
 }
 
 int CDSControllerCresk::StatisticsFollowPreview(Channel& chDescr) {
-    // At rest no frame empties the filter's queue, and a pinch would fill it.
-    chDescr.bStatZoomWaits = chDescr.standby;
-    return chDescr.standby ? 0 : StatisticsZoom(chDescr);
+    return camera::takes_windows(chDescr) ? StatisticsZoom(chDescr) : 0;
 }
 
 int CDSControllerCresk::StatisticsZoom(const Channel& chDescr) {
-    if (!SlotIsFree(chDescr.id)) return 0; // it rests while another camera has its engine
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[chDescr.id];
     const sBTRect& frame = chDescr.sensorRect;
     const sBTRect area = camera::moved_into(frame, camera::mapped_area(chDescr));

@@ -8,6 +8,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/common/services/CROIService.h"
+#include "camera/controller/Cresk/stat_windows.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/controller/Fiske/property_access.h"
 #include "camera/devices/CSensorTuningParam.h"
@@ -160,7 +161,7 @@ int sensor_crop(Access& it) {
 int floating_window(Access& it) {
     if (it.value >> CAF_WINDOWS != 0) return it.Refuse("no such window");
     const auto windows = it.cresk().movingWindows.floating = static_cast<std::uint16_t>(it.value);
-    if (!it.channel.bStatWindowsSet) return 0; // its engine may be another camera's until its start
+    if (!takes_windows(it.channel)) return 0;
     const int rc = it.cresk().hFEStat->AFFloatingWindowSet(windows, true);
     const std::size_t partner = partner_of(it.channel.id);
     if (!it.channel.bUseSecondaryStatAF || !it.controller.channelInfo[partner].IsSetUp()) return rc;

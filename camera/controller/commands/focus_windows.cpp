@@ -28,13 +28,15 @@ int tell_focus_statistics(const CreskCall& call, const sDSCChannelInfo& chDescr,
     return rc != 0 || !chDescr.dualFlow ? rc : tell(focus_statistics(call, partner_of(chDescr.id)));
 }
 
-/// Until a stream has placed the windows, its engine may be another camera's: the next start does
-/// it then.
-int tell_of_windows(const CreskCall& call, const sDSCChannelInfo& chDescr, auto tell) {
-    return chDescr.bStatWindowsSet ? tell_focus_statistics(call, chDescr, tell) : 0;
+int tell_of_windows(const CreskCall& call, sDSCChannelInfo& chDescr, auto tell) {
+    return takes_windows(chDescr) ? tell_focus_statistics(call, chDescr, tell) : 0;
 }
 
 bool focus_window_is_set(const sCIspRectNormalized& it) { return it.width != 0 && it.height != 0; }
+
+sBTRect focus_region(const sDSCChannelInfo& chDescr, const sCIspRectNormalized& window) {
+    return focus_window_is_set(window) ? MapNormalizedRawRect2Stat(chDescr, window) : sBTRect{};
+}
 
 /// Into the preview, while the host has switched that display on.
 void DrawAFWindows(const CreskCall& call, const sDSCChannelInfo& chDescr, bool fromStatistics) {
@@ -61,7 +63,8 @@ void DrawAFWindows(const CreskCall& call, const sDSCChannelInfo& chDescr, bool f
         sBTRect raw = {static_cast<std::int32_t>(sensor.width * it.x / 1000),
                        static_cast<std::int32_t>(sensor.height * it.y / 1000),
                        sensor.width * it.width / 1000, sensor.height * it.height / 1000};
-        if (fromStatistics) focus_statistics(call, ch).AFWindowGet(i, &raw);
+        if (fromStatistics && !chDescr.bStatAreasWait)
+            focus_statistics(call, ch).AFWindowGet(i, &raw);
         sBTRect shown;
         geometry.MapAbsoluteRect(ch, DOMAIN_SENSOR, domain, &raw, &shown, 0, false);
         const sFloatRect box = {share(shown.x, preview.width), share(shown.y, preview.height),
@@ -89,7 +92,7 @@ int focus_window_place(const CreskCall& call, sDSCChannelInfo& chDescr, int id,
                        const sCIspRectNormalized& window) {
     chDescr.windowAF[id] = window;
     const bool set = focus_window_is_set(window);
-    const sBTRect rect = set ? MapNormalizedRawRect2Stat(chDescr, window) : sBTRect{};
+    const sBTRect rect = focus_region(chDescr, window);
     const int rc = tell_of_windows(call, chDescr, [&](CFEStat& stat) {
         return stat.AFWindowSet(id, rect, true) |
                stat.AFWindowEnable(id, set && chDescr.windowAFFlags[id], true);
@@ -123,9 +126,11 @@ int focus_window_set(CreskCall& call, const sCIspCmdVemraChAFWindowParamSet& it)
 
 int focus_window_get(CreskCall& call, sCIspCmdVemraChAFWindowParamGet& it) {
     if (it.winID >= CAF_WINDOWS) return call.Refuse("no such focus window");
-    if (!call.channel.bStatWindowsSet) return it.window = call.channel.windowAF[it.winID], 0;
-    sBTRect rect = {};
-    if (focus_statistics(call, call.channel.id).AFWindowGet(static_cast<int>(it.winID), &rect) != 0)
+    const sCIspRectNormalized& kept = call.channel.windowAF[it.winID];
+    if (!call.channel.bStatWindowsSet) return it.window = kept, 0;
+    sBTRect rect = focus_region(call.channel, kept);
+    if (!call.channel.bStatAreasWait &&
+        focus_statistics(call, call.channel.id).AFWindowGet(static_cast<int>(it.winID), &rect) != 0)
         return -1;
     it.window = StatWindow2User(call.channel, rect);
     DrawAFWindows(call, call.channel, true);
@@ -186,7 +191,7 @@ int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
                    "focusNowCresk: focusPixelsEnable = %d  lock = %d  strictness = %d  "
                    "secFocus = %d  intent = %d  time = %d\n",
                    it.focusPixelsEnable, it.lock, it.strictness, it.secFocus, it.intent, it.time);
-    tell_focus_statistics(call, chDescr, [&](CFEStat& stat) {
+    tell_of_windows(call, chDescr, [&](CFEStat& stat) {
         return stat.AF4FDEnableSet(it.strictness == with_faces, true);
     });
     must(chDescr.hAF->ContinuousFocusEnable(chDescr.id, true,

@@ -29,9 +29,8 @@ int metering_window_set(CreskCall& call, const sCIspCmdVemraChAEWindowParam& rec
     if (record.header.dest.group && is_rear(chDescr.id))
         call.controller.MapRefCamNormalizedRect2TargetCam(chDescr.id, &record.window, &window);
 
-    // Otherwise the next configuration places it.
     int rc = 0;
-    if (chDescr.bStatWindowsSet) {
+    if (takes_windows(chDescr)) {
         CFEStat& stat = *call.controller.channelInfoCresk[chDescr.id].hFEStat;
         rc = stat.AEWindowSet(*index, MapNormalizedRawRect2Stat(chDescr, window), true);
         rc |= stat.AEWindowEnable(*index, window.width != 0 && window.height != 0, true);

@@ -70,15 +70,16 @@ int stat_tiles_set(CreskCall& call, const wire::Value<sCIspTileRegion>& it) {
     if (across - 1u >= most || down - 1u >= most || call.controller.WindowParamsValidate(area))
         return call.Refuse("no such grid of tiles");
     stat_settings(call).tiles = {across, down, area};
-    if (!call.channel.bStatWindowsSet) return 0;
+    if (!takes_windows(call.channel)) return 0;
     return tell_own_engine(
         call, [&](CFEStat& stat) { return call.controller.TilesSet(call.channel.id, stat), 0; });
 }
 
-/// Until a start has placed them, or while it rests and another camera has its engine, they are
-/// only kept.
+/// Not before a start has placed them, nor while it rests and they have changed or another camera
+/// has its engine.
 bool has_own_windows(const CreskCall& call) {
-    return call.channel.bStatWindowsSet && call.controller.SlotIsFree(call.channel.id);
+    return call.channel.bStatWindowsSet && !call.channel.bStatAreasWait &&
+           call.controller.SlotIsFree(call.channel.id);
 }
 
 /// The other four of the eight are exposure's.
@@ -89,7 +90,7 @@ int awb_window_set(CreskCall& call, const sCIspCmdVemraChAWBWindowParamSet& it) 
         return call.Refuse("no such window");
     stat_settings(call).balanceWindows[it.winID] = it.window;
     const int rc =
-        has_own_windows(call)
+        takes_windows(call.channel) && has_own_windows(call)
             ? call.controller.BalanceWindowSet(call.channel.id, stat_filter(call), it.winID)
             : 0;
     call.Echo("  AWB Window Set [#%d: %u, %u, %u, %u] %s\n", it.winID, it.window.x, it.window.y,
@@ -111,7 +112,7 @@ int awb_window_get(CreskCall& call, sCIspCmdVemraChAWBWindowParamGet& it) {
 int stat_sum_window_set(CreskCall& call, const wire::Value<sCIspRectNormalized>& it) {
     if (call.controller.WindowParamsValidate(it.value)) return call.Refuse("no such window");
     stat_settings(call).fixedPatternWindow = it.value;
-    if (!call.channel.bStatWindowsSet) return 0;
+    if (!takes_windows(call.channel)) return 0;
     return tell_own_engine(
         call, [&](CFEStat&) { return call.controller.FixedPatternWindowSet(call.channel.id), 0; });
 }
@@ -123,7 +124,7 @@ int stat_sums_enable(CreskCall& call, const wire::Value<sCFEStatFPNSConfig>& it)
 int stat_local_histogram_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
     stat_settings(call).localHistogramForHost = enable.value != 0;
     return tell_own_engine(call, [&](CFEStat& stat) {
-        if (call.channel.bStatWindowsSet) call.controller.LocalHistogramsSet(call.channel.id, stat);
+        if (takes_windows(call.channel)) call.controller.LocalHistogramsSet(call.channel.id, stat);
         return stat.LocalHistMetaDataEnable(enable.value != 0);
     });
 }

@@ -174,17 +174,27 @@ TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
     }
 }
 
-/// A pinch has more steps than there are records for what waits for a camera's next frame.
-TEST_F(Zooming, ACameraThatWakesMeasuresWhatItsZoomShowsByThen) {
+/// Taps and a pinch make more changes than there are records for what waits for a camera's next
+/// frame.
+TEST_F(Zooming, ACameraThatWakesMeasuresWhatWasTappedAndZoomedByThen) {
     using namespace isp::statistics;
     constexpr std::uint16_t last = 0x800, steps = 120;
     const auto measured = [this] {
         EXPECT_TRUE(stream.wait_for_pictures(3));
         std::vector<std::uint32_t> ends;
-        for (const isp::Region& region : {tiles::region, histogram.region})
+        for (const isp::Region& region :
+             {tiles::region, histogram.region, focus::region(0), window::region(4)})
             ends.push_back(get(system.board.isp().bank(0), region.end.in(bases[0]).x));
         return ends;
     };
+    const auto tap = [this](std::uint16_t at) {
+        const sCIspRectNormalized place = {at, at, 100, 100};
+        return camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(wide,
+                                                                 {.winID = 0, .window = place}) &&
+               camera.ask<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(
+                   wide, {.winID = CISP_VEMRA_AE_WIN_0, .window = place});
+    };
+    ASSERT_TRUE(tap(400));
     const auto whole = measured();
     ASSERT_TRUE(zoom(last));
     const auto zoomed = measured();
@@ -192,12 +202,14 @@ TEST_F(Zooming, ACameraThatWakesMeasuresWhatItsZoomShowsByThen) {
     ASSERT_TRUE(zoom(0x400));
     EXPECT_EQ(measured(), whole);
 
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    ASSERT_TRUE(tap(100) && camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
     pass(200);
     for (std::uint16_t left = steps; left-- > 0;)
-        ASSERT_TRUE(zoom(last - 8 * left)) << left;
+        ASSERT_TRUE(zoom(last - 8 * left) && tap(400 + left)) << left;
+    const std::uint16_t left = focus_window()[0];
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}));
     EXPECT_EQ(measured(), zoomed);
+    EXPECT_EQ(focus_window()[0], left);
 }
 
 TEST_F(Zooming, AnOutputThatIsOnlySwitchedOnAgainIsThePreviewAgain) {
