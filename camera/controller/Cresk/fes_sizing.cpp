@@ -64,10 +64,17 @@ std::optional<sScaledWindow> optimal_fes(const sDSCChannelInfo& chDescr) {
     const sBTRect shown = {start(origin.x, scaled(sx, wanted->x)),
                            start(origin.y, scaled(sy, wanted->y)), scaled(sx, wanted->width) & ~1u,
                            scaled(sy, wanted->height) & ~1u};
-    sBTRect crop =
-        *union_of({{{true, shown},
-                    {chDescr.fes.bUnionOut2Crop, chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL]},
-                    {chDescr.fes.bUnionAuxCrop, chDescr.auxCrop}}});
+    // Stills have all of the sensor's columns, of which the front end may see every other one.
+    const auto seen = [&](sBTRect still) {
+        const std::uint32_t end = (still.x + still.width) >> chDescr.sbsShift;
+        still.x = (still.x >> chDescr.sbsShift) & ~1;
+        still.width = floor_to(end + 1, 2) - still.x;
+        return still;
+    };
+    sBTRect crop = *union_of(
+        {{{true, shown},
+          {chDescr.fes.bUnionOut2Crop, seen(chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL])},
+          {chDescr.fes.bUnionAuxCrop, seen(chDescr.auxCrop)}}});
 
     const sRectSize covering = {nearest(static_cast<float>(crop.width) / sx),
                                 nearest(static_cast<float>(crop.height) / sy)};

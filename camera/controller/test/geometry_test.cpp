@@ -158,6 +158,19 @@ TEST(FrontEndScaler, ItShrinksToWhatTheOutputsShowButNotBelowItsLeast) {
     EXPECT_EQ(std::pair(fes.size.width, fes.size.height), std::pair(832u, 416u));
 }
 
+TEST(FrontEndScaler, AStillHasTheColumnsThatHalvedLinesLeaveOut) {
+    sDSCChannelInfo channel = channel_of({4224, 2376}, {1056, 594}, 1);
+    front_end_set(channel, whole(2112, 2376), {2112, 1188});
+    channel.fes.cropReq[0] = sBTRect{528, 298, 1056, 594};
+    channel.fes.bUnionOut2Crop = true;
+    for (const auto& [still, seen] :
+         {std::pair<sBTRect, Numbers>{{0, 0, 4224, 2376}, {0, 0, 2112, 2376}},
+          {{2114, 594, 2110, 1188}, {528, 594, 1584, 1190}}}) {
+        channel.croppedRectScaler[IMAGE_BE_OUTPUT_STILL] = still;
+        EXPECT_EQ(numbers_of(optimal_fes(channel).value().rect), seen);
+    }
+}
+
 TEST(FrontEndScaler, EachSideOfItsLargestOutputRisesToItsOwnLeast) {
     sDSCChannelInfo channel = channel_of({4000, 3000}, {640, 480});
     front_end_set(channel, whole(4000, 3000), {2000, 300});
