@@ -308,6 +308,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
         bool perOutput = false;
     } lastZoom;
     std::uint32_t zoomSequence = 0; ///< counts those that have been applied
+    bool bZoomRepeats = false;      ///< the next start applies the last one again
     bool bOutputConfigDirty = false, bProcWindowUpdate = false;
 
     /// The way that the host or a session of several cameras wants; no_override: any.

@@ -144,6 +144,8 @@ class CDSControllerCresk : public CDSControllerBase {
     int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) override;
     /// Gives a stream the last zoom again, from crops or for outputs that have changed.
     int ZoomApplyAgain(Channel& chDescr);
+    /// The same behind a command for an output, which at rest waits for the start.
+    int ZoomFollowOutputs(Channel& chDescr, bool changed);
     int StatisticsFollowPreview(Channel& chDescr);
 
     // --- statistics.cpp ---
@@ -256,6 +258,7 @@ class CDSControllerCresk : public CDSControllerBase {
     int StatisticsZoom(const Channel& chDescr);
     bool ZoomIsPending(const Channel& chDescr) const;
     void PendingZoomApply(Channel& chDescr);
+    void LastZoomRepeat(Channel& chDescr);
 
     // --- geometry.cpp ---
     /// Why a stream can't start with these crops; null when it can.

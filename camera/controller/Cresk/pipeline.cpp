@@ -87,7 +87,10 @@ int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
     hAlgoControl->DualRsclEnable(chDescr.id, halved, halved); // which a stop makes it forget
     StatisticsApply(chDescr);
     must(CDSControllerBase::ChannelConfigurationApply(chDescr));
-    if (zooms) PendingZoomApply(chDescr);
+    if (zooms)
+        PendingZoomApply(chDescr);
+    else if (chDescr.bZoomRepeats)
+        LastZoomRepeat(chDescr);
     FlowConfigurationApply(chDescr);
     AlgorithmsStart(chDescr);
     return 0;

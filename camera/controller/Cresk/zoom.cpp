@@ -68,6 +68,7 @@ sZoomParam zoom_take(sDSCChannelInfo& chDescr, const ZoomGeometry& it, bool forc
     param.windows = windows_of(chDescr, it);
     std::ranges::copy(axisFactor, param.scale);
     param.zoomSequence = ++chDescr.zoomSequence;
+    chDescr.bZoomRepeats = false;
 
     param.sensorReadOutCropRect = chDescr.sensorReadOutCrop = it.sensorReadOutCrop;
     param.rawDMASrcCropRect = chDescr.dmaSrcCrop = it.dmaSrcCrop;
@@ -199,6 +200,21 @@ void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
     if (chDescr.cropOption.keepReadOutCrop)
         must(ApplyZoomFactor(chDescr.id, zoom, false, true, axes, perOutput));
     HostsWindowsPlace(chDescr.id);
+}
+
+void CDSControllerCresk::LastZoomRepeat(Channel& chDescr) {
+    const auto [factors, axisFactors, perOutput] = chDescr.lastZoom;
+    if (chDescr.cropOption.keepReadOutCrop)
+        must(ApplyZoomFactor(chDescr.id, factors, true, false, axisFactors, perOutput));
+    must(ApplyZoomFactor(chDescr.id, factors, false, false, axisFactors, perOutput));
+    HostsWindowsPlace(chDescr.id);
+}
+
+/// A zoom leaves only what its outputs need of a frame.
+int CDSControllerCresk::ZoomFollowOutputs(Channel& chDescr, bool changed) {
+    if (chDescr.zoomSequence == 0) return 0;
+    chDescr.bZoomRepeats |= changed;
+    return ZoomApplyAgain(chDescr);
 }
 
 int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {

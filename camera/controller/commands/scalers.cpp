@@ -136,6 +136,7 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
         crop_inside(call, asked.value, whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight));
     if (!crop) return -1;
     if (same(std::exchange(chDescr.croppedRectScaler[output], *crop), *crop)) return 0;
+    chDescr.bZoomRepeats = false;
     int rc = call.controller.OutputCropSet(chDescr, output);
     rc |= chDescr.hIC->ProcWindowSizeSet(
         chDescr.id, eProcWindow{PROC_WINDOW_BES0 + std::uint32_t{output}}, &*crop, nullptr);
@@ -151,13 +152,19 @@ int preview_scaler_set(CreskCall& call, const wire::Value<wire::u8>& scaler) {
 template <eBackEndOutput output>
 int scaler_output_set(CreskCall& call, const sCIspCmdChOutputConfigSet& record) {
     sDSCChannelInfo& chDescr = call.channel;
+    const auto zoomed = [&] {
+        const sOutputConfig& it = chDescr.outputConfig[output];
+        return std::tuple(it.width, it.height, chDescr.fes.bFESZoomOut0, chDescr.fes.bFESZoomOut1);
+    };
+    const auto before = zoomed();
     if (const int rc = base_command_run(call); rc != 0) return rc;
     if (output == IMAGE_BE_OUTPUT_STILL) chDescr.stillOn = true;
     WindowChange()
         .size(eProcWindowSize{PROC_WINDOW_SIZE_BES0 + std::uint32_t{output}},
               {record.width, record.height})
         .apply(chDescr);
-    const int rc = chDescr.zoomSequence != 0 ? call.controller.ZoomApplyAgain(chDescr) : 0;
+    const int rc = call.controller.ZoomFollowOutputs(chDescr, output != IMAGE_BE_OUTPUT_STILL &&
+                                                                  zoomed() != before);
     return rc | call.controller.hBESProc->OutputStreamEnable(chDescr.id, output, true, 0);
 }
 

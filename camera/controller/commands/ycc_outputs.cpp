@@ -62,9 +62,11 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     controller.PoolConfigure(*chDescr.dynPool[pool], *layout);
     own = config;
     if (still) return controller.hAlgoControl->StillClrProcOutputEnable(chDescr.id, true);
-    chDescr.fes.bFESZoomYcc = chDescr.outputsOn[chDescr.ycc] = true;
+    const bool isNew = !std::exchange(chDescr.fes.bFESZoomYcc, true);
+    chDescr.outputsOn[chDescr.ycc] = true;
     controller.DeterminePreviewScaler(chDescr);
-    return controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
+    const int rc = controller.ZoomFollowOutputs(chDescr, isNew);
+    return rc | controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
 }
 
 /// Comes back when the first frame with the change is through. A camera that rests sends none.

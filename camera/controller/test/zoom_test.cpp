@@ -259,6 +259,38 @@ TEST_F(Zooming, WhatTheColourBlocksOwnPreviewShowsIsMeasuredBehindAZoomToo) {
     EXPECT_TRUE(camera.stop_channel(wide));
 }
 
+TEST_F(Zooming, OutputsThatComeLaterGetAllRowsThatTheyShow) {
+    constexpr std::uint32_t cropped_in_memory = 2, w = 1056, h = 594;
+    std::array<std::uint32_t, 2> rows = {};
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        const auto& shown = block.section<sCIspMetaDataSharedOutput>()->validRectRaw;
+        rows = {shown[0].height, shown[1].height};
+    };
+    const auto zoom_and_stop = [&] {
+        return stream.stop() && stream.configure(cropped_in_memory, w, h) && stream.start() &&
+               zoom(0x800) && stream.wait_for_pictures(3) && stream.stop();
+    };
+    ASSERT_TRUE(zoom_and_stop() && stream.set_output(stream.preview, 4 * w, 4 * h) &&
+                stream.start());
+    EXPECT_TRUE(stream.wait_for_pictures(3));
+    EXPECT_EQ(rows[0], 4 * h);
+
+    ASSERT_TRUE(zoom_and_stop() && stream.set_output(stream.preview, w, h) &&
+                stream.set_output(stream.second, w, h) && stream.start() &&
+                stream.wait_for_pictures(3));
+    EXPECT_EQ(rows, (std::array{2 * h, 2 * h}));
+
+    const auto in_memory = [&] {
+        return camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value.height;
+    };
+    EXPECT_LT(in_memory(), 4 * h);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+        wide, {.width = 4 * w, .height = 4 * h, .stride = {4 * w, 4 * w}}));
+    EXPECT_EQ(in_memory(), 4 * h);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Zooming, ACompressedPictureBeginsAtATileWithoutAnyZoom) {
     const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
     ASSERT_TRUE(stream.stop() &&
