@@ -151,6 +151,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
 }
 
 void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
+    isStarted_ = true;
     // A sleep may have ended a loop that damped the lens by itself.
     if (RunMode() == LC_APS_MODE_OFF && !isDamped_) RingingControl(true);
     if (!HasAps()) return;
@@ -168,7 +169,7 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     CAutoFocusDeviceInfoGet info = {};
     pAF->AFDeviceInfoGet(&info);
     apsRawActuatorValue = info.rawDrive;
-    isStarted_ = isTakenOver_ = true;
+    isTakenOver_ = true;
     if (RunMode() != 0) PowerInnerLoop();
 }
 
@@ -272,7 +273,7 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
         RingingControl(true);
         pAF->apsControl.apsGravityLimitEnable = !IsUndamped(old) || mode != LC_APS_MODE_GCOL;
     }
-    if (isTargetUntold_) TellPosition();
+    if (isTargetUntold_ && isStarted_) TellPosition();
 }
 
 void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {

@@ -151,6 +151,7 @@ class CLensCtrlApsDrv : public CObject {
         return IsClosed(mode) || mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
     }
     void Trace(const char* operation) const;
+    void TellPosition();
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 
     /// A script that changes the loop's inputs sample by sample runs here.
@@ -219,7 +220,6 @@ class CLensCtrlApsDrv : public CObject {
     void ApsSelectControllerRunTime();
 
     std::int32_t Neutral() const;
-    void TellPosition();
     void ResetInnerLoopState();
     void ApplyMode(eLCAbsolutePositionSystemMode mode);
     void RingingControl(bool on);

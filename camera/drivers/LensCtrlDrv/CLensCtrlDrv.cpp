@@ -104,6 +104,7 @@ void CLensCtrlDrv::Start(bool keepState) {
     oisReadMissCount = apsReadMissCount = 0;
     const bool goesOn = ResetLens();
     ApsStart(keepState || goesOn);
+    if (isTargetUntold_) TellPosition();
     OisStart();
 }
 
