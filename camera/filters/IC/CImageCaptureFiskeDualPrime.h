@@ -72,7 +72,7 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     CORNAFWrapper hORNAFWrapper{"ORNAFDrv", nullptr};
     MasterSlaveAFEstimatorConfigParams estimatorDefaults_;
     ic::u64 estimatorStart_ = 0;
-    bool focusSampled_ = false; ///< for the search that has ended last
+    std::array<bool, cameras> focusDone_ = {}; ///< each one's search, as of the last frame
 
     u32 masterFrameEnded_ = ic::none32; ///< the last whose end has been handled
     u32 sifrSkipRatio_ = 0;             ///< as the exposure control has last asked for it

@@ -111,10 +111,13 @@ void CImageCaptureFiskeDualPrime::MasterSlaveSyncForAF(std::size_t reference) {
     describe(camera, {own.height, own.height, own.height});
 
     // When the other camera's own search has ended, both lenses are sharp on the same thing. Where
-    // the host has put its lens says nothing.
-    const sAFMetaData& af = other.currSetting->af;
-    const bool searched = af.done && !af.manualActive;
-    if (!std::exchange(focusSampled_, searched) && searched) FocusSample(reference);
+    // the host has put its lens says nothing, nor does a search from when that camera led.
+    for (std::size_t ch = 0; ch < focusDone_.size(); ++ch) {
+        const sAFMetaData& af = Camera(ch).currSetting->af;
+        const bool done = af.done && !af.manualActive;
+        const bool ends = !std::exchange(focusDone_[ch], done) && done;
+        if (ends && ch != reference) FocusSample(reference);
+    }
 }
 
 void CImageCaptureFiskeDualPrime::FocusSample(std::size_t reference) {

@@ -362,6 +362,11 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
         for (MeasuredLens* const it : lenses)
             it->SetEFLTemperatureCoe(0);
 
+        // A search of the camera that has led until now tells nothing.
+        static sAFMetaData focus = {};
+        focus.done = 1;
+        results.post(focus);
+        pass(1);
         write(PairFilter::PREVIEW_MASTER, 1);
         lenses[1]->micrometres = 68;
         pass(3, 1);
@@ -370,8 +375,6 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
 
         // Where its own search has ended tells of the line between the two; a move by hand doesn't.
         lenses[0]->micrometres = 60;
-        static sAFMetaData focus = {};
-        focus.done = 1;
         for (const std::uint16_t byHand : {1, 0}) {
             focus.manualActive = byHand;
             results.post(focus);
