@@ -274,6 +274,7 @@ void CAFProcess::FlashStart(State& camera) {
     if (!applied.flashFocusCanStart || camera.historyCount == 0) return;
     camera.ContinuousSet(false);
     camera.stream.settingsChanged = camera.stream.trigger = camera.request.timing = false;
+    camera.EndSlaveSearch();
     camera.core.SingleAF(true);
     camera.hinting.flashStarted = true;
     PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: One shot AF has been kicked off.\n",

@@ -57,7 +57,6 @@ class CAFProcess {
     void TakeFocusSync();
     bool StartSlaveSearch();
     void DriveSlaveOneShot();
-    bool EndSlaveSearch();
     bool DriveFollow();
     void DriveManual();
     void DrivePhase();

@@ -40,7 +40,7 @@ void CAFProcess::Drive() {
     const bool guided = MayFocusContinuously() && state.phase.active;
     stream.singleRoiType = AF_ROI_UNKNOWN;
     // Something else can end a slave's search, too: a change of roles, or phase detection.
-    if (state.slave.searching && !core.IsOneShotFocusInProcess()) EndSlaveSearch();
+    if (!core.IsOneShotFocusInProcess()) state.EndSlaveSearch();
     if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
         std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
         Abort();
@@ -278,17 +278,6 @@ bool CAFProcess::StartSlaveSearch() {
     return true;
 }
 
-/// Answers whether the camera has got positions of its own back.
-bool CAFProcess::EndSlaveSearch() {
-    Slave& slave = state.slave;
-    multi.slaveOneShotPending = slave.searching = false;
-    slave.window = -1;
-    core.ResetSlaveWindowID();
-    core.MatrixModeOverrideDefaultPosition(-1);
-    const auto saved = u16(std::exchange(slave.saved.count, 0));
-    return core.SetSearchPosition(slave.saved.table.data(), saved);
-}
-
 void CAFProcess::DriveSlaveOneShot() {
     StepOneShot();
     ReportOneShot();
@@ -296,7 +285,7 @@ void CAFProcess::DriveSlaveOneShot() {
     if (core.IsOneShotFocusInProcess()) return;
     EndOneShot(true);
     multi.flashOneShot = false;
-    restart = EndSlaveSearch() && !core.MatrixModeUsedOverrideDefaultPosition();
+    restart = state.EndSlaveSearch() && !core.MatrixModeUsedOverrideDefaultPosition();
 }
 
 /// While the master's lens moves. False: there is nothing to follow.

@@ -107,6 +107,7 @@ void CmdOneShot(State& it) {
     if (goesOn && it.wishes.deferOneShot) { // only continuous focus would start it later
         it.stream.oneShotAsked = true;
     } else {
+        it.EndSlaveSearch();
         it.SearchWholeRange();
         it.stream.settingsChanged = false;
         it.core.SingleAF(false);

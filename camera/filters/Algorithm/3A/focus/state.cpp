@@ -107,6 +107,16 @@ void sCAFCameraFocusState::SearchWholeRange() {
     core.SetSearchPosition(plan.whole.table.data(), count);
 }
 
+bool sCAFCameraFocusState::EndSlaveSearch() {
+    if (!std::exchange(slave.searching, false)) return false;
+    all.multi.slaveOneShotPending = false;
+    slave.window = -1;
+    core.ResetSlaveWindowID();
+    core.MatrixModeOverrideDefaultPosition(-1);
+    const auto saved = static_cast<aaa::u16>(std::exchange(slave.saved.count, 0));
+    return core.SetSearchPosition(slave.saved.table.data(), saved);
+}
+
 void sCAFCameraFocusState::ResetFocusHintParams() {
     hint.ResetFocusHintParams();
     hinting.delay = {};

@@ -198,6 +198,8 @@ struct sCAFCameraFocusState {
     bool PhaseLeads() const { return phase.active && pdaf.status != PDAF::Status::NO_DATA; }
     /// Phase detection may have named the last search's positions. Otherwise it changes nothing.
     void SearchWholeRange();
+    /// Before any other search. Answers whether the camera has got positions of its own back.
+    bool EndSlaveSearch();
     void ResetFocusHintParams();
 
     af::Cameras& all;

@@ -824,7 +824,17 @@ TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
         it.pass(40);
         EXPECT_EQ(it.read(0x701, 1), 0u);
 
-        // Also amid a search for its master, of a lens that doesn't know where it is.
+        // Also amid a search for its master.
+        it.tele.scene.Place({200});
+        it.filter->OneShot(0, true);
+        it.finish();
+        ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 32; }), 0u);
+        it.filter->OneShot(1, true);
+        it.pass(20);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+        it.tele.scene.Place({150});
+
+        // And of a lens that doesn't know where it is.
         it.lenses.SetApsRunMode(1, LC_APS_MODE_OFF);
         it.filter->OneShot(0, true);
         it.finish();
