@@ -100,7 +100,7 @@ void CAFProcess::TakeResults() {
         DropOldPhase();
     // Before the target is smoothed, which begins from where the lens is.
     if (MayFocusContinuously() && !BeforeBracket() && !pdaf.marginal && state.phase.active &&
-        pdaf.status == Status::TRACKING && core.IsOneShotFocusInProcess())
+        pdaf.status == Status::TRACKING && !stream.bInFlash && core.IsOneShotFocusInProcess())
         Abort();
     // What was measured while the lens moved is off by its way, and later targets would be smoothed
     // with that: the lens would leave where it has just arrived. A result that lets the smoothing
@@ -148,10 +148,8 @@ void CAFProcess::TakeRoles() {
 
     const bool changed = !stream.firstFrame &&
                          (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);
-    if (stream.firstFrame || multi.enabled) {
-        stream.wasMaster = master;
-        stream.wasPreviewMaster = previewMaster;
-    }
+    stream.wasMaster = master;
+    stream.wasPreviewMaster = previewMaster;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
     if (switches.firmwareHint) {
@@ -160,7 +158,7 @@ void CAFProcess::TakeRoles() {
     }
     multi.slaveSearchPending = multi.slaveOneShotPending = false;
     core.SetSlaveWindowID(state.slave.window = -1);
-    Abort();
+    if (!stream.bInFlash) Abort(); // the light burns until its search has ended
 }
 
 /// What comes next goes on from where the lens is, not from the search's best so far.
@@ -252,6 +250,7 @@ void CAFProcess::Score() {
 
 void CAFProcess::Flash() {
     if (!applied.flashFocusCanStart && !applied.flashFocusHold) return;
+    all.flashAnswered = false;
     for (const auto& camera : all.state)
         if (camera) camera->stream.flashFocusDone = false;
     FlashStart(state);

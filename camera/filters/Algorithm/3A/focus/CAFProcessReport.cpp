@@ -2,8 +2,6 @@
 
 #include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
 
-#include "camera/records/channels.h"
-
 namespace af {
 
 namespace {
@@ -77,12 +75,10 @@ void CAFProcess::CompleteFlash() {
         const State& partner = state.Paired();
         const bool partnerSearches =
             partner.stream.bInFlash && partner.core.IsOneShotFocusInProcess() && !Rests(partner);
-        // The previewed camera answers, or the wide one if the other has no search to wait for.
-        const bool answers =
-            meta.masterCamPreview || (state.channel == WIDE_CAM_CH && !partnerSearches);
-        if (several && !answers) return;
+        // The previewed camera answers, or the last to search: another may be previewed by then.
+        if (several && !meta.masterCamPreview && partnerSearches) return;
     }
-    out.flashFocusDone = 1;
+    out.flashFocusDone = !std::exchange(all.flashAnswered, true) || !several;
 }
 
 void CAFProcess::CompleteFocusNow() {

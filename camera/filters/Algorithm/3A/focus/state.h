@@ -175,6 +175,7 @@ struct Cameras {
     /// The camera that has lit the torch last, until its stream has ended.
     const sCAFCameraFocusState* torchOf = nullptr;
     bool flashPairing = false; ///< a flash waits for both rear cameras
+    bool flashAnswered = false;
 };
 
 } // namespace af

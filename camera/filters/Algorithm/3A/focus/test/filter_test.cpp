@@ -802,6 +802,21 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
     });
 }
 
+TEST_F(FocusFilter, ACameraThatHasTakenTheLeadAloneObeysTheFirstTapForBoth) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.write(AF_PROPERTY_MULTI_CAMERA, 0);
+        it.pass(2);
+        std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+        it.pass(2);
+        it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        it.tele.scene.Place({200});
+        it.filter->OneShot(1, true);
+        it.pass(20);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+    });
+}
+
 TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
