@@ -81,6 +81,8 @@ void CAFProcess::Report(bool running, bool moves) {
         ++stream.counter;
     else
         out.request = 0;
+    // What has ended hasn't led the held lens anywhere.
+    if (all.updateSuspended && !state.Searches()) core.StayAt(applied.targetPosition);
 }
 
 void CAFProcess::DriveManual() {
@@ -96,7 +98,7 @@ void CAFProcess::DriveManual() {
 void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
-    const bool steps = (core.IsPeakTrackingFocusInProcess() && LensReady()) || all.updateSuspended;
+    const bool steps = core.IsPeakTrackingFocusInProcess() && (LensReady() || all.updateSuspended);
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -114,10 +116,7 @@ void CAFProcess::DriveTracking() {
     const bool running = core.IsPeakTrackingFocusInProcess();
     core.GetPeakTrackingMetaData(out, host);
     Report(steps || running, steps);
-    if (steps && !running) {
-        if (all.updateSuspended) stream.bInFlash = false;
-        HandOver();
-    }
+    if (steps && !running) HandOver();
     MarkGuided(AF_ACTIVITY_TRACKING);
 }
 
@@ -127,7 +126,6 @@ void CAFProcess::DriveOneShot() {
     ReportOneShot();
     Report(true, steps);
     if (!core.IsOneShotFocusInProcess()) {
-        if (all.updateSuspended) stream.bInFlash = false;
         EndOneShot(false);
         HandOver();
     }

@@ -49,7 +49,8 @@ void CAFProcess::Hint() {
     }
     if (multi.enabled && (meta.masterCam == 1 || state.channel == WIDE_CAM_CH))
         all.masterExposureStable = exposure_rests(meta);
-    if (stream.suspended || InBracket() || Flashes()) return;
+    // What it sees of a lens that the host holds would be its reference afterwards.
+    if (stream.suspended || InBracket() || Flashes() || all.updateSuspended) return;
 
     hinting.flashSetUp = hinting.flashStarted = false;
     hinting.refocus = AskHint();
@@ -268,10 +269,14 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
 void CAFProcess::Start() {
     const bool searches = state.Searches();
     // Phase detection hands a lock over only once, and takes the search under way for the answer.
-    if (searches && state.request.pending && pdaf.forcedTrigger) stream.oneShotAsked = true;
+    // While the host holds the lens, a search is in vain.
+    if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
+                     (wishes.continuousRequested && all.updateSuspended)))
+        stream.oneShotAsked = true;
     if (state.PhaseLeads()) {
         stream.oneShotAsked = false;
-    } else if (!searches && !Flashes() && all.hold.frames == 0 && MayStart()) {
+    } else if (!searches && !Flashes() && all.hold.frames == 0 && !all.updateSuspended &&
+               MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
         state.request.pending = false;
         if (switches.firmwareHint) {

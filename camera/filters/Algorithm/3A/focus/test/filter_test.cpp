@@ -103,6 +103,12 @@ TEST_F(FocusFilter, AManualMoveTellsItsTagAndASuspendedSearchMovesNothing) {
         const u16 counter = it.wide.result.counter;
         EXPECT_EQ(it.finish(), 77);
         EXPECT_EQ(it.wide.result.counter, counter);
+
+        it.filter->UpdateResume(0, true);
+        it.filter->ContinuousFocusEnable(0, true, 0);
+        it.wide.expect_phase(Status::TRACKING, 77).rateFactor = 10;
+        it.pass(5);
+        EXPECT_THAT(it.wide.path, ElementsAre(77)) << "the lens is sharp where it is";
     });
 }
 
@@ -994,6 +1000,124 @@ TEST_F(FocusFilter, TheHostFindsTheHintInItsDebugSections) {
 
         it.wide.scene.Place({200});
         EXPECT_EQ(it.frames_to_start(), 5u);
+    });
+}
+
+// --- each event amid each activity ---------------------------------------------------------------
+
+/// Something that happens to a pair whose wide camera leads.
+struct Happening {
+    const char* name;
+    void (*begin)(AFStation&);
+    bool endsContinuousFocus = false;
+};
+
+void flash_pair(AFStation& it) {
+    it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
+    it.wide.meta.af.flashFocusCanStart = 1;
+}
+
+constexpr Happening activities[] = {
+    {"rest", [](AFStation&) {}},
+    {"its own search",
+     [](AFStation& it) {
+         it.filter->FocusHint(0);
+         EXPECT_NE(it.frames_to_start(), 0u);
+         it.pass(2);
+     }},
+    {"a flash's search",
+     [](AFStation& it) {
+         it.write(AF_PROPERTY_FIRMWARE_HINT, 0); // now the host says when to search
+         flash_pair(it);
+         it.pass(4);
+     }},
+    {"the follower's search",
+     [](AFStation& it) {
+         it.filter->FocusHint(0);
+         EXPECT_NE(it.frames_until([&] { return it.tele.lens() == 32; }), 0u);
+     }},
+    {"phase detection",
+     [](AFStation& it) {
+         it.wide.expect_phase(Status::TRACKING, 110);
+         it.pass(8);
+     }},
+    {"a held lens",
+     [](AFStation& it) {
+         it.filter->UpdateSuspend(0, true);
+         it.pass(2);
+     }},
+};
+
+constexpr Happening events[] = {
+    {"a tap", [](AFStation& it) { it.filter->OneShot(0, true); }, true},
+    {"a tap on the follower", [](AFStation& it) { it.filter->OneShot(1, true); }},
+    {"focus now",
+     [](AFStation& it) {
+         it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+         it.filter->FocusNow(0, {.id = 2});
+         it.wide.expect_phase(Status::TRACKING, 110);
+     }},
+    {"another subject", [](AFStation& it) { it.wide.scene.Place({160}); }},
+    {"a hold of the lens",
+     [](AFStation& it) {
+         it.wide.scene.Place({160});
+         it.filter->UpdateSuspend(0, true);
+     }},
+    {"phase detection", [](AFStation& it) { it.wide.expect_phase(Status::TRACKING, 110); }},
+    {"a flash", flash_pair},
+    {"a lens position", [](AFStation& it) { it.filter->ManualPositionSet(0, 5, 77, true); }, true},
+    {"tracking", [](AFStation& it) { it.filter->PeakTrackingStart(0, 0, 3, true); }, true},
+    {"a new lead",
+     [](AFStation& it) {
+         std::swap(it.wide.meta.masterCam, it.tele.meta.masterCam);
+         std::swap(it.wide.meta.masterCamPreview, it.tele.meta.masterCamPreview);
+     }},
+    {"a burst", [](AFStation& it) { it.write(0x711, 1); }},
+};
+
+TEST_F(FocusFilter, WhateverHappensAmidAnythingTheNextSubjectIsSharpAfterwards) {
+    run([] {
+        for (const Happening& activity : activities) {
+            for (const Happening& event : events) {
+                SCOPED_TRACE(std::string(event.name) + " amid " + activity.name);
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                keep_sharp(it, 100);
+                make_pair(it, {10, 70, 0});
+                it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+                it.tele.scene.Place({40});
+                it.pass(2);
+                activity.begin(it);
+                const bool flashes = it.wide.meta.flash.active != 0 || event.begin == flash_pair;
+                event.begin(it);
+                unsigned answers = 0;
+                for (int frame = 0; frame < 60; ++frame) {
+                    it.pass();
+                    answers += it.wide.result.flashFocusDone + it.tele.result.flashFocusDone;
+                }
+                EXPECT_EQ(answers, flashes);
+                if (event.endsContinuousFocus)
+                    it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+                EXPECT_EQ(it.read(0x701), 1u);
+
+                it.filter->UpdateResume(0, true);
+                ++it.wide.meta.ae.bracketsTaken;
+                it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
+                if (it.wide.phase) it.wide.phase->status = Status::NO_DATA;
+                it.pass(60);
+                it.wide.scene.Place({160});
+                it.tele.scene.Place({200});
+                const AFCamera& lead = it.wide.meta.masterCam ? it.wide : it.tele;
+                if (it.read(AF_PROPERTY_FIRMWARE_HINT) == 0) it.filter->FocusHint(lead.channel);
+                const int subject = lead.channel == 0 ? 160 : 200;
+                const auto is_sharp = [&] { return std::abs(lead.lens() - subject) <= 2; };
+                EXPECT_NE(it.frames_until(is_sharp, 150), 0u) << lead.lens();
+                it.write(AF_PROPERTY_MULTI_CAMERA, 0);
+                it.filter->OneShot(1, true);
+                it.pass(40);
+                EXPECT_NEAR(it.tele.lens(), 200, 2);
+            }
+        }
     });
 }
 
