@@ -23,6 +23,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             [](IC& ic, u16 level) {
                 if (!ic.HasFlash()) return;
                 if (ic.currSetting != nullptr) ic.StrobeColorMatch();
+                // It may have lost its settings, and a start changes nothing while it shines.
+                if (level != 0 && !ic.HasTofProjector() && !ic.hStrobe->TorchOnGet())
+                    ic.hStrobe->Reset();
                 ic.hStrobe->LEDTorchControl(level);
             }),
         now(cmd::LEDTorchColorModeSet,

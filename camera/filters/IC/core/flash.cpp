@@ -148,7 +148,8 @@ void CImageCaptureAbrin::FlashWhitePointRecord(u32 currents) {
 }
 
 void CImageCaptureAbrin::FlashEnd() {
-    if (HasFlash()) hStrobe->Standby(true);
+    // In its rest the light is out already, and what shines is another camera's torch.
+    if (HasFlash() && flash.record.active) hStrobe->Standby(true);
     if (hSensor != nullptr && streaming) hSensor->FlashOutRequest(false);
     flash.record = {};
     flash.record.flashPhase = flash.record.measurementPhase = flash.record.exposurePhase = done;

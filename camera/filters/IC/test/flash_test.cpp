@@ -158,13 +158,16 @@ TEST_F(CaptureFlash, AChipThatWasWithoutPowerGetsItsTimesBack) {
         script.start();
         const unsigned usual = cameras.flash(0).number(times);
         EXPECT_NE(usual, 0);
-        for (const bool shines : {false, true}) {
+        constexpr void (*torches[])(CICBase&) = {[](CICBase&) {},
+                                                 [](CICBase& it) { it.LEDTorchManualSet(0, 255); },
+                                                 [](CICBase& it) { it.LEDTorchSet(0, 255); }};
+        for (const auto& light : torches) {
             EXPECT_EQ(camera.Stop(), 0);
             for (const bool power : {false, true})
                 cameras.flash(0).set(power);
-            if (shines) camera.filter.LEDTorchSet(0, 255);
+            light(camera.filter);
             script.start();
-            EXPECT_EQ(cameras.flash(0).number(times), usual) << shines;
+            EXPECT_EQ(cameras.flash(0).number(times), usual) << &light - torches;
         }
         EXPECT_FALSE(is_dark());
         EXPECT_EQ(camera.Stop(), 0);

@@ -617,6 +617,20 @@ TEST_F(Pair, EitherCameraPutsOutTheTorchThatTheOtherHasLit) {
     });
 }
 
+TEST_F(Pair, ACameraThatStopsBehindItsFlashLeavesTheOthersTorchOn) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        FlashScript script{*camera[0], results};
+        script.start();
+        ASSERT_EQ(script.fire(), 0);
+        EXPECT_TRUE(script.until_still().back().still);
+        script.step(), script.step();
+        camera[1]->filter.LEDTorchSet(1, 200);
+        EXPECT_EQ(camera[0]->Stop(), 0);
+        EXPECT_GT(cameras.flash(0).torch().cool, 0);
+    });
+}
+
 TEST_F(Pair, AFlashEndsWithItsStillThoughTheHostLetsFramesBeLeftOut) {
     with_pair([&] {
         Results results(*camera[0]);
