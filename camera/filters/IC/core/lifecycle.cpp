@@ -202,6 +202,9 @@ void CImageCaptureAbrin::FSMTearDown() {
     focus.afMultiStepCtrl.startUpPosition = 0;
     sync.frameSkippingInterval = 1;
     sync.defaultInterval = 0;
+    // Tools may have had the projector shine whatever is close.
+    projector.controlWord = ic::Projector{}.controlWord;
+    projector.proximityWindow = ic::Projector{}.proximityWindow;
     if (hProjector != nullptr) {
         hProjector->SessionEnd();
         IdleFramesSet(0); // it has skipped frames by these

@@ -106,6 +106,7 @@ void CProjectorControl::SessionEnd() {
     Idle();
     enabled_ = false;
     first_ = {};
+    frameTest_ = {};
 }
 
 bool CProjectorControl::ScriptSet(std::string_view text) {

@@ -231,12 +231,18 @@ TEST_F(Pulses, ItSkipsNoFramesForTheLastSession) {
     });
 }
 
-TEST_F(Pulses, ItPlaysNothingOfASessionThatNeverStreamed) {
+TEST_F(Pulses, ItPlaysNothingOfASessionThatNeverStreamedAndIsGuardedAgain) {
     lit({{1, 1}}, [&] {
+        constexpr std::uint32_t control = 0x05A2;
         EXPECT_EQ(camera->Stop(), 0);
         EXPECT_EQ(sequence({{1, 1}}), 0);
         camera->filter.LEDTorchSet(0, 1);
+        camera->filter.PropertyWrite(
+            0, control, CProjectorControl::ignoresDepth | CProjectorControl::ignoresProximity);
         camera->Close(), camera->Open();
+        std::uint32_t word = 0;
+        camera->filter.PropertyRead(0, control, &word);
+        EXPECT_EQ(word, CProjectorControl::checksFlood);
         EXPECT_EQ(camera->Start(), 0);
         EXPECT_THAT(next(4), testing::Each(0));
     });
