@@ -510,6 +510,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     sAEMetaDataExt& ManualUpdateBegin();
     /// What has been asked for, and no frame has yet.
     virtual void PendingExposureTake(sAEMetaData& ae);
+    virtual void PendingLightEnd();
     void ManualUpdateEnd(u16 request);
     void ConfigurationDescribe(u32 index, eContextSwitchConfiguration context,
                                sCICConfigurationGet& answer);

@@ -142,6 +142,11 @@ void CImageCaptureFiskeStub::PendingExposureTake(sAEMetaData& ae) {
     sUpdateRow::Meta::Of(deferredAE).Impose(ae);
 }
 
+void CImageCaptureFiskeStub::PendingLightEnd() {
+    CImageCaptureFiske::PendingLightEnd();
+    deferredAE.irFrameRecords[0] = {}; // or a pattern in its place
+}
+
 void CImageCaptureFiskeStub::DeferredApply() {
     if (IsBeingProgrammed()) return; // its start does it
     if (deferredAE.updateFlags != 0) CImageCaptureFiske::AEUpdateSplitAndEnque(deferredAE, true);

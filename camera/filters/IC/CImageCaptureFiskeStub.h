@@ -56,6 +56,7 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     void NewFrameProcessing(eStreamingMode mode) override;
     void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) override;
     void PendingExposureTake(sAEMetaData& ae) override;
+    void PendingLightEnd() override;
 
     CImageCaptureWrapper& wrapper_;
     const std::size_t camera_; ///< within the group

@@ -121,6 +121,28 @@ void CImageCaptureAbrin::PendingExposureTake(sAEMetaData& ae) {
         if (queue[row].meta) queue[row].meta->Impose(ae);
 }
 
+/// The host has switched the projector off. What it has ordered before still exposes its frames,
+/// but no longer lights them. A burst does: it ends by itself.
+void CImageCaptureAbrin::PendingLightEnd() {
+    constexpr std::size_t mode = projector_exposure.layout.place[6];
+    for (std::size_t i = 0; i < cmdQueue.Size(); ++i)
+        if (auto& waiting = cmdQueue.PeekByIndex(i)->entry.cmd;
+            waiting.command == u64{projector_exposure.opcode})
+            std::memset(waiting.arguments + mode, 0, sizeof(ProjectorMode));
+    exposure.lightIsHosts = false;
+
+    // A restart applies them all, and the projector goes out behind it.
+    if (IsBeingProgrammed() && startArguments.restart) return;
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    for (std::size_t row = 0; row + 1 < queue.UpdateQueueSize(); ++row) {
+        const auto& frame = queue[row + 1].meta;
+        auto& light = queue[row].projector;
+        if (!light || (frame && frame->bracketingCapture)) continue;
+        if (light->mode) light->mode = ProjectorMode{};
+        light->infrared.pattern = 0;
+    }
+}
+
 void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
     sAEMetaDataExt& ae = exposure.update;
     ae.updateFlags = request;

@@ -263,7 +263,10 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
 
 void CImageCaptureAbrin::TorchOff() {
     if (hStrobe == nullptr) return;
-    if (hProjector != nullptr) return hProjector->PowerOff();
+    if (hProjector != nullptr) {
+        hProjector->PowerOff();
+        return PendingLightEnd();
+    }
     // Whichever camera has lit it. Another one's flash and its supply are left alone.
     if (!HasTofProjector() && hStrobe->LEDTorchControl(0) != 0) return;
     hStrobe->PowerOff();

@@ -145,6 +145,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void DotsDescribe();
     void Idle();
     void Standby(bool keepPower);
+    void OffFollow(); ///< the host's, before the next pulse is chosen
     void Control();
     void Play(bool mayFire);
     sProjectorTemperature Temperatures(bool brell, bool cached);

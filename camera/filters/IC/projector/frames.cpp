@@ -203,6 +203,12 @@ void CProjectorControl::Decide(u64 start) {
         status_.flags &= ~Row::fired;
 }
 
+void CProjectorControl::OffFollow() {
+    if (run_ != Run::offRequested) return;
+    Standby(true);
+    run_ = Run::running;
+}
+
 void CProjectorControl::FrameStart() {
     const CScopedLock guard(mutex_);
     if (std::exchange(firstFramePending_, false)) TimerStop();
@@ -211,10 +217,7 @@ void CProjectorControl::FrameStart() {
     period_ = period_of(filter_.currentFrameRate);
     if (run_ != Run::stopped) PulseRecord();
     if (run_ == Run::stopRequested) Stop();
-    if (run_ == Run::offRequested) {
-        Standby(true);
-        run_ = Run::running;
-    }
+    OffFollow();
     filter_.ExposureRepeat();
     filter_.AEUpdateTrigger(true);
     if (run_ == Run::stopped) return;
@@ -235,6 +238,7 @@ void CProjectorControl::TimerExpired() {
     SensorExposure& inSensor = filter_.exposure.inSensor;
     inSensor.Check(filter_.hI2C->CounterGet());
     const bool isExposed = !inSensor.Lost();
+    OffFollow();
     Control();
     Decide(isExposed ? IspTimeCodeGet() : 0); // before the first write nothing is known
     WindowUpdate();

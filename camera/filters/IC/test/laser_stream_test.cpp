@@ -192,6 +192,60 @@ TEST_F(LaserStream, OnlyTheLastLightThatIsSetAtRestShines) {
     });
 }
 
+TEST_F(LaserStream, OffIsOffThoughLightStillWaitsForItsTurn) {
+    constexpr std::uint8_t dots = 5;
+    constexpr int at_rest = -2, before_the_first_frame = -1, when_it_shines = 10;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = camera->Next()->ae;
+        result.exposure = 2940 * 792;
+        result.ir.pattern = dots;
+        const std::pair<const char*, std::function<void()>> lights[] = {
+            {"by hand", [&] { set(2940, fenwa::modes[1], 0); }},
+            {"exposure control",
+             [&] {
+                 result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+                 ++result.counter;
+                 results.post(result);
+             }},
+            {"programme", [&] { play({fenwa::modes[1]}); }}};
+        for (const auto& [who, light] : lights)
+            for (const int moment : {at_rest, before_the_first_frame, 0, 1, 2, 3, when_it_shines}) {
+                SCOPED_TRACE(testing::Message() << who << " at " << moment);
+                unsigned pulses = model.laser.pulses;
+                if (moment < 0) camera->Stop();
+                camera->filter.LEDTorchSet(0, 1);
+                light();
+                if (moment == before_the_first_frame) camera->Start();
+                if (moment > 0) after(*camera, moment);
+                EXPECT_TRUE(moment != when_it_shines || model.laser.pulses > pulses);
+                camera->filter.LEDTurnOff(0);
+                if (moment == at_rest) camera->Start();
+                if (moment >= 0) after(*camera, 2), pulses = model.laser.pulses;
+                after(*camera, 8);
+                EXPECT_EQ(model.laser.pulses, pulses);
+            }
+    });
+}
+
+/// That has none before it, and some sensors take their time.
+TEST_F(LaserStream, OffIsOffForTheFirstFrame) {
+    constexpr int until_its_pulse = 20; // milliseconds
+    lit({dark}, [&] {
+        for (const bool off : {false, true}) {
+            EXPECT_EQ(camera->Stop(), 0);
+            cameras[0].mute(true);
+            play({fenwa::modes[1]});
+            EXPECT_EQ(camera->Start(), 0);
+            if (off) camera->filter.LEDTurnOff(0);
+            pellum::port::sleep(until_its_pulse);
+            EXPECT_EQ(driver->ProjectorIsFiring(30 * 256, nullptr, nullptr), !off);
+            cameras[0].mute(false);
+        }
+    });
+}
+
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;
