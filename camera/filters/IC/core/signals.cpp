@@ -202,6 +202,11 @@ void CImageCaptureAbrin::WatchdogExpired() {
     // A sensor that rests misses no frame: the watchdog only sees to a sender who waits for one.
     if (pause.state == ic::StreamPause::paused) return FSMCmdProcessor();
     isSilent = true;
+    // The sensor may go on with its pulses, and without frames nobody looks whether they may come.
+    if (hProjector != nullptr)
+        hProjector->Interrupt();
+    else if (HasTofProjector())
+        hStrobe->NextPulse({});
     PELLUM_ERROR(
         debugLevel_,
         "%s: Frame done timeout! rvsync signaled %d, proccessed %d. mipi errcnt %d @%llu uS\n",

@@ -413,7 +413,8 @@ int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 time, u16 anal
                       time, [&] { return hSensor->StreamingStart(frameLength, time, analogGain); })
                 : 0;
     if (!exposed || !hSensor->IsStreaming()) result = hSensor->StreamingStart();
-    if (hProjector != nullptr && pause.state == ic::StreamPause::running)
+    // Behind a link that was silent a frame has to come first.
+    if (hProjector != nullptr && pause.state == ic::StreamPause::running && !isSilent)
         hProjector->StreamStarted();
     return result;
 }

@@ -118,6 +118,7 @@ void CProjectorControl::Stop() {
 void CProjectorControl::Interrupt() {
     const CScopedLock guard(mutex_);
     driver_.NextPulse({});
+    driver_.LEDTorchControl(latch); // there may be no frame that would do so
 }
 
 void CProjectorControl::PowerUp() {

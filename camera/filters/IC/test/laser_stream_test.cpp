@@ -306,6 +306,27 @@ TEST_F(LaserStream, ItGoesOutThoughItsSensorRestarts) {
     });
 }
 
+/// Its sensor goes on with the pulses, and without frames nobody looks whether they may come.
+TEST_F(LaserStream, ItIsDarkBehindALinkThatBreaks) {
+    constexpr std::uint32_t recovery = 0x0500;
+    constexpr int longest = 400, a_while = 1000; // milliseconds
+    lit({fenwa::modes[1]}, [&] {
+        while (next().dots == 0) {
+        }
+        cameras[0].connect(nullptr);
+        for (const std::uint32_t recovers : {0, 1}) {
+            camera->filter.PropertyWrite(0, recovery, recovers);
+            pellum::port::sleep(longest);
+            const unsigned pulses = model.laser.pulses;
+            pellum::port::sleep(a_while);
+            EXPECT_EQ(model.laser.pulses, pulses) << recovers;
+            EXPECT_EQ(camera->Stop(), 0);
+            play({fenwa::modes[1]});
+            EXPECT_EQ(camera->Start(), 0);
+        }
+    });
+}
+
 /// Nobody looks at its frames, nor whether something is too close.
 TEST_F(LaserStream, ARestIsDark) {
     lit({fenwa::modes[1]}, [&] {
