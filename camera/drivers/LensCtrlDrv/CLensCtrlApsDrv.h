@@ -86,7 +86,6 @@ class CLensCtrlApsDrv : public CObject {
                 CLensService* publishTo, std::int16_t oisDrive1, std::int16_t oisDrive2);
     void ApsInnerLoopCheckSettle(bool force); ///< at each tick
     void ApsMotionDataProcess(const sMotionDataMeta* motion);
-    void ApsUpdateTemperatureDisturbanceEst(float celsius);
     /// What the host's frame says of the samples counts from here on.
     void ApsFrameStart();
 
@@ -152,6 +151,7 @@ class CLensCtrlApsDrv : public CObject {
     }
     void Trace(const char* operation) const;
     void TellPosition();
+    void FollowTemperature();
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 
     /// A script that changes the loop's inputs sample by sample runs here.

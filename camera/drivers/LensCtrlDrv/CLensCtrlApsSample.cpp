@@ -51,9 +51,14 @@ void CLensCtrlApsDrv::ApsFrameStart() {
 
 // --- what is around the lens ---------------------------------------------------------------------
 
-void CLensCtrlApsDrv::ApsUpdateTemperatureDisturbanceEst(float celsius) {
-    if (temperatureFiltered < -100) temperatureFiltered = celsius;
-    temperatureFiltered += (celsius - temperatureFiltered) * one_hertz;
+/// Until the image sensor tells one, a chip's thermometer does; most have none, and say 0.
+void CLensCtrlApsDrv::FollowTemperature() {
+    temperature = std::max(temperature, 1.0f);
+    const float measured = sensorTemperatureValid ? 0 : pAF->GetLensTemperture();
+    if (measured != 0) temperature = measured;
+    if (temperatureFiltered < -100) temperatureFiltered = temperature;
+    temperatureFiltered += (temperature - temperatureFiltered) * one_hertz;
+    pAF->TemperatureSet(temperatureFiltered);
 }
 
 void CLensCtrlApsDrv::ApsMotionDataProcess(const sMotionDataMeta* motion) {
@@ -86,10 +91,7 @@ int CLensCtrlApsDrv::I2CEventApsOnly() {
     const eLCAbsolutePositionSystemMode mode = RunMode();
     if (afTestScriptRunning) RunAFTestScript();
 
-    temperature = std::max(temperature, 1.0f);
-    if (!sensorTemperatureValid) temperature = pAF->GetLensTemperture();
-    ApsUpdateTemperatureDisturbanceEst(temperature);
-    pAF->TemperatureSet(temperatureFiltered);
+    FollowTemperature();
 
     std::int16_t west = 0, east = 0;
     int status = 0;

@@ -173,8 +173,9 @@ int CLensCtrlDrv::I2CEvent() {
 
 void CLensCtrlDrv::TemperatureReadout() {
     if (pSensor == nullptr) return;
-    temperature = pSensor->SensorTemperatureReadGet();
-    if (temperature > 0) sensorTemperatureValid = true;
+    const float celsius = pSensor->SensorTemperatureReadGet();
+    if (celsius != 0) temperature = celsius; // else it has none yet
+    if (celsius > 0) sensorTemperatureValid = true;
 }
 
 std::uint64_t CLensCtrlDrv::getCurret() const {

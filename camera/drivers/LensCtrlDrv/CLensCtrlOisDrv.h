@@ -167,7 +167,6 @@ class CLensCtrlOisDrv : public CLensCtrlApsDrv {
     };
     void WatchMotion(std::uint64_t now);
     OisSample Measure(std::uint64_t now);
-    void FollowTemperature();
     bool DetectTSDEvent();
     void EnterBackupModes(OisSample& it);
     void OisStep(OisSample& it);

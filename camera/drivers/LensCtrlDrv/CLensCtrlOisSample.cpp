@@ -84,13 +84,6 @@ CLensCtrlOisDrv::OisSample CLensCtrlOisDrv::Measure(std::uint64_t now) {
     return it;
 }
 
-void CLensCtrlOisDrv::FollowTemperature() {
-    temperature = std::max(temperature, 1.0f);
-    if (!sensorTemperatureValid) temperature = pOis->GetLensTemperture();
-    ApsUpdateTemperatureDisturbanceEst(temperature);
-    pOis->TemperatureSet(temperatureFiltered);
-}
-
 // --- a chip that has switched itself off ---------------------------------------------------------
 
 bool CLensCtrlOisDrv::DetectTSDEvent() {

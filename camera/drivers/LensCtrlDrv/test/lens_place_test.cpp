@@ -217,7 +217,7 @@ class Camera final : FocusMoves::Owner {
     void run(int milliseconds) {
         for (int k = 0; k < milliseconds; ++k) {
             if (k % 10 == 0) feel();
-            if (k % 33 == 0) {
+            if (k % 33 == 0 && has_frames) {
                 loops_.TemperatureReadout();
                 loops_.ProcessRVSync();
                 loops_.ProcessFVSync();
@@ -264,6 +264,7 @@ class Camera final : FocusMoves::Owner {
     void go(std::uint16_t position) { move(position, false); }
 
     double lowest = 1e9, highest = -1e9;
+    bool has_frames = true;
 
   private:
     void move(std::uint16_t position, bool last) {
@@ -776,6 +777,31 @@ TEST_F(LensPlace, ADistanceThatIsSetBeforeTheLoopIsTheSamePlaceAsLater) {
                 const auto second = place();
                 EXPECT_NEAR(first.first, second.first, 2) << kind.name;
                 EXPECT_NEAR(first.second, second.second, 2) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
+TEST_F(LensPlace, ADistanceIsExactBeforeTheFirstFrame) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill < Skill::heights) continue;
+            Lens lens = fit(kind);
+            lens.aps.EFL_Model_Temp_COE = 1; // µm a degree
+            {
+                Camera camera(lens, bus);
+                camera.has_frames = false;
+                camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
+                camera.start();
+                camera.run(100);
+                camera.loops().ApsDistanceSet(100 << 8);
+                camera.has_frames = true;
+                camera.run(1000);
+                const double first = camera.height();
+                camera.loops().ApsDistanceSet(100 << 8);
+                camera.run(300);
+                EXPECT_NEAR(first, camera.height(), 2) << kind.name;
             }
             leave(kind);
         }
