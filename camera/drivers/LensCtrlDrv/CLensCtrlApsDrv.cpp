@@ -136,7 +136,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     apsTarget = apsTargetOL = Neutral();
     apsObjectDistanceTarget = 25600;
     apsOutputDisturbance = apsInputDisturbance = apsDriveError = 0;
-    isTargetUntold_ = false;
+    targetPosition_.reset();
     apsFocusPosition = apsObjectDistance = 0;
     apsRawWest = apsRawEast = 0;
     temperatureFiltered = -200;
@@ -161,7 +161,7 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     ResetInnerLoopState();
     if (!keepTarget) {
         apsTarget = Neutral();
-        isTargetUntold_ = false;
+        targetPosition_.reset();
     }
     if (!apsStartupCalDone && (endStop_.requested || monitor_.enabled))
         apsStatusFlags &= 0xFFFF & ~calibrationPending;
@@ -273,7 +273,8 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
         RingingControl(true);
         pAF->apsControl.apsGravityLimitEnable = !IsUndamped(old) || mode != LC_APS_MODE_GCOL;
     }
-    if (isTargetUntold_ && isStarted_) TellPosition();
+    if (mode == LC_APS_MODE_DISTANCE) AimAtDistance();
+    if (IsLooped(old) || IsLooped(mode)) TellPosition();
 }
 
 void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {

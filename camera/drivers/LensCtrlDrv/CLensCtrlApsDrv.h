@@ -13,6 +13,8 @@
 #include "camera/records/lens/control.h"
 #include "pellum/objects/CObject.h"
 
+#include <optional>
+
 class CAutoFocusDevice;
 class CImageSensor;
 class CLensService;
@@ -151,6 +153,7 @@ class CLensCtrlApsDrv : public CObject {
     }
     void Trace(const char* operation) const;
     void TellPosition();
+    void AimAtDistance();
     void FollowTemperature();
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 
@@ -180,7 +183,7 @@ class CLensCtrlApsDrv : public CObject {
     std::int32_t apsOutputDisturbance = 0, apsInputDisturbance = 0;
     std::int16_t apsRawWest = 0, apsRawEast = 0, apsDriveCurrent = 0, apsRawActuatorValue = 0;
     std::uint64_t apsSampleCount = 0;
-    bool isTargetUntold_ = false; ///< the host has set it outside a loop
+    std::optional<std::uint16_t> targetPosition_; ///< which the targets stand for; none: a height
     bool apsForceBackupMode = false, afTestScriptRunning = false;
     bool apsStartupCalDone = false;
     bool apsArcControlDisable = false; ///< gel damps the lens

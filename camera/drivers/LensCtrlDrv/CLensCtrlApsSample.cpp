@@ -148,9 +148,7 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
         publishTo->AddApsPos(channel, &sample);
     }
     Tally(mode, position, it);
-    if (mode == LC_APS_MODE_DISTANCE)
-        apsTarget = apsTargetOL = pAF->APSGetPositionFromObjectDistance(
-            static_cast<int>(16777216.0 / (apsObjectDistanceTarget / 256)));
+    if (mode == LC_APS_MODE_DISTANCE) AimAtDistance();
 
     if (std::exchange(isTakenOver_, false)) TakeOver(mode, it.feedback);
     const bool wasCalibrating = IsCalibrating();
@@ -210,8 +208,9 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
         break;
     default: // the host has chosen a code
         ApsUpdateStabilityMonitor(apsOLPosition, apsOLPosition, it.unfiltered, it.validity);
-        if (apsDriveCurrent != apsRawActuatorValue)
-            pAF->ApsSetRawActuatorValue(apsRawActuatorValue);
+        if (apsDriveCurrent == apsRawActuatorValue) break;
+        pAF->ApsSetRawActuatorValue(apsRawActuatorValue);
+        TellPosition();
     }
 }
 

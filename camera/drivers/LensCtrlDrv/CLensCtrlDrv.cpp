@@ -104,7 +104,7 @@ void CLensCtrlDrv::Start(bool keepState) {
     oisReadMissCount = apsReadMissCount = 0;
     const bool goesOn = ResetLens();
     ApsStart(keepState || goesOn);
-    if (isTargetUntold_) TellPosition();
+    if (IsLooped(RunMode())) TellPosition();
     OisStart();
 }
 
@@ -209,7 +209,7 @@ int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction,
     apsTarget = height_of(place, top, bottom);
     pAF->APSGetGCOLLinearEnds(&top, &bottom);
     apsTargetOL = height_of(place, top, bottom) - apsTargetOLCorrection;
-    isTargetUntold_ = false;
+    targetPosition_ = position;
     if (loops) {
         // The loop moves the lens; the chip only needs to know where that is.
         if (pApsModel != nullptr)

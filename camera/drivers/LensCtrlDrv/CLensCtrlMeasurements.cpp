@@ -53,6 +53,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     pAF->ARCOnOff(true);
     pAF->FocusISRCEnableSet(true);
     if (wasUndamped) pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
+    TellPosition();
     if (holds) OisInnerLoopSet(true);
     result = it;
     return 0;

@@ -307,6 +307,20 @@ TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
     });
 }
 
+TEST_F(FocusLoop, FocusesOnFractionsOfACentimetre) {
+    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
+        const auto target = [&](double centimetres) {
+            EXPECT_EQ(loop.ApsDistanceSet(fixed(centimetres)), 0);
+            const std::int32_t chosen = loop.apsTarget;
+            loop.ApsModeSet(by_distance);
+            run(loop, 2);
+            EXPECT_EQ(loop.apsTarget, chosen);
+            return chosen / q8;
+        };
+        EXPECT_GT(target(10), target(10.9) + 10);
+    });
+}
+
 TEST_F(FocusLoop, TakesTheLimitsOfItsSearchInEitherOrder) {
     with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         const auto ends = [&](std::uint32_t one, std::uint32_t other) {

@@ -261,7 +261,14 @@ class Camera final : FocusMoves::Owner {
         pellum::port::sleep(100);
         runs_ = true;
     }
-    void go(std::uint16_t position) { move(position, false); }
+    /// Whether it is sent: nobody does that with a lens that says that it is there already.
+    bool go(std::uint16_t position) {
+        if (position == target_ && lens_.focus->ResetStatusGet() != 1 &&
+            lens_.focus->CurrentPositionGet() == position)
+            return false;
+        move(target_ = position, false);
+        return true;
+    }
 
     double lowest = 1e9, highest = -1e9;
     bool has_frames = true;
@@ -301,6 +308,7 @@ class Camera final : FocusMoves::Owner {
     CLensCtrlDrv loops_;
     FocusMoves moves_;
     std::uint32_t delay_ = 0;
+    std::uint16_t target_ = 0;
     unsigned felt_ = 0;
     double gravity_ = 0;
     bool runs_ = true, hasPower_ = false;
@@ -383,8 +391,7 @@ class Story {
     void go() {
         const auto position = static_cast<std::uint16_t>(few(5) * 35 + 60);
         say("go(" + std::to_string(position) + ")");
-        camera_.go(position);
-        went_to(position);
+        if (camera_.go(position)) went_to(position);
     }
     /// A code has no height that everybody agrees on, but the same one each time.
     void went_to(std::uint16_t position) {
@@ -405,18 +412,14 @@ class Story {
                  : lens_.focus->APSGetGCOLLinearEnds(&top, &bottom);
         return (bottom + (top - bottom) * position / 255) / q8;
     }
+    /// Without a loop it waits for one.
     void go_to_height() {
-        if (!closes() && !opens()) return;
         const double height = 60 + few(6) * 30;
         say("height(" + std::to_string(int(height)) + ")");
         camera_.loops().ApsPositionSet(fixed(height));
         closed_ = open_ = height;
-        const double told = std::clamp(height, height_at(0, closes()), height_at(255, closes()));
-        if (std::abs(height_at(lens_.focus->CurrentPositionGet(), closes()) - told) > 2)
-            fault_ = "it says another position";
     }
     void go_to_distance() {
-        if (!closes() && !opens()) return;
         distance_ = 30 << few(4);
         say("distance(" + std::to_string(distance_) + ")");
         EXPECT_EQ(camera_.loops().ApsDistanceSet(distance_ << 8), 0);
@@ -582,8 +585,16 @@ class Story {
         if (isHot_ && std::exchange(wasHot_, true)) return differs("says ", camera_.told());
         wasHot_ = isHot_;
         if (camera_.mode() == LC_APS_MODE_DISTANCE) closed_ = open_ = height_of(distance_);
-        const std::string misplaced = differs("was sent to ", closes() ? closed_ : open_);
-        return misplaced.empty() ? differs("says ", camera_.told()) : misplaced;
+        const double target = closes() ? closed_ : open_;
+        const std::string misplaced = differs("was sent to ", target);
+        if (!misplaced.empty()) return misplaced;
+        const double said = height_at(lens_.focus->CurrentPositionGet(), closes()),
+                     nearest = std::clamp(target, height_at(0, closes()), height_at(255, closes()));
+        // A position that is asked for in distance mode changes nothing.
+        if (!isHot_ && camera_.mode() != LC_APS_MODE_DISTANCE && std::abs(said - nearest) > 2)
+            return "its position is that of " + std::to_string(said) + ", not " +
+                   std::to_string(nearest);
+        return differs("says ", camera_.told());
     }
 
     const Kind& kind_;
@@ -802,6 +813,57 @@ TEST_F(LensPlace, ADistanceIsExactBeforeTheFirstFrame) {
                 camera.loops().ApsDistanceSet(100 << 8);
                 camera.run(300);
                 EXPECT_NEAR(first, camera.height(), 2) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
+TEST_F(LensPlace, APositionTakesTheLensBackWhateverHasMovedIt) {
+    machine.limit_time(std::chrono::hours(1));
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                CLensCtrlDrv& loops = camera.loops();
+                const std::pair<const char*, std::function<void()>> movers[] = {
+                    {"a code",
+                     [&] {
+                         loops.ApsModeSet(LC_APS_MODE_CODE);
+                         loops.ApsActuatorSet(
+                             static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250));
+                     }},
+                    {"a distance", [&] { loops.ApsModeSet(LC_APS_MODE_DISTANCE); }},
+                    {"a height",
+                     [&] {
+                         loops.ApsModeSet(LC_APS_MODE_GCOL);
+                         loops.ApsPositionSet(fixed(180));
+                     }},
+                    {"a measurement",
+                     [&] {
+                         sLCAfIdentCalibration result;
+                         loops.AfIdentCalibration(result);
+                     }},
+                };
+                for (const auto mode : {LC_APS_MODE_OFF, LC_APS_MODE_CLOSED_LOOP, LC_APS_MODE_CODE,
+                                        LC_APS_MODE_GCOL}) {
+                    const auto go = [&] {
+                        loops.ApsModeSet(mode);
+                        camera.go(100);
+                        camera.run(300);
+                        return camera.height();
+                    };
+                    camera.go(60);
+                    const double place = go();
+                    for (const auto& [name, move] : movers) {
+                        move();
+                        camera.run(100);
+                        EXPECT_NEAR(go(), place, 3) << kind.name << ", " << mode << ", " << name;
+                    }
+                }
             }
             leave(kind);
         }
