@@ -318,6 +318,7 @@ void CLensCtrlApsDrv::ApsControlArchSet(std::uint32_t architecture) {
     if (pApsModel == nullptr) return;
     pApsModel->SetControlArch(architecture);
     apsFeedForwardEnable = pApsModel->QueryFFWDEnabled();
+    isTakenOver_ = true;
 }
 
 void CLensCtrlApsDrv::ApsILGainSetManual(std::uint32_t gain) {

@@ -321,6 +321,23 @@ TEST_F(FocusLoop, FocusesOnFractionsOfACentimetre) {
     });
 }
 
+TEST_F(FocusLoop, HoldsItsLensWhenAnotherArchitectureTakesOver) {
+    with_loop(fittings[3], {.noise = 0}, {8, 21}, [&](Loop& loop) {
+        loop.ApsModeSet(closed_loop);
+        loop.ApsInnerLoopSet(true);
+        for (const double target : {100, 200}) {
+            loop.ApsPositionSet(fixed(target));
+            run(loop, 300);
+        }
+        for (const unsigned architecture : {2, 3, 1}) {
+            loop.ApsControlArchSet(architecture);
+            double most = 0;
+            run(loop, 200, [&](int) { most = std::max(most, std::abs(height() - 200)); });
+            EXPECT_LT(most, 5) << architecture;
+        }
+    });
+}
+
 TEST_F(FocusLoop, TakesTheLimitsOfItsSearchInEitherOrder) {
     with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         const auto ends = [&](std::uint32_t one, std::uint32_t other) {
