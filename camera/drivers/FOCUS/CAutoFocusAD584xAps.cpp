@@ -283,7 +283,9 @@ void CAutoFocusAD584x::Move(float code, float slope, int requested, float wideni
                             bool repeats) {
     const int wanted = arch::saturate<int>(code);
     int held = FocusCode(wanted);
-    if (apsControl.apsGravityLimitEnable && !row_.position.movesFreely) {
+    if (!focusEnabled_) {
+        held = FocusCode(CodeOf(fixedDac_));
+    } else if (apsControl.apsGravityLimitEnable && !row_.position.movesFreely) {
         const int dac = DacOf(held), within = window_.Hold(dac, widening);
         if (within != dac) held = FocusCode(CodeOf(within));
     }

@@ -76,6 +76,7 @@ int CAutoFocusStabilised::Dropped() {
     lastCode_ = 0;
     drives_ = {};
     currentDac_ = requestedDac_ = ZeroDac();
+    untouched_.reset();
     gravityReceived_ = false;
     if (!focusEnabled_) {
         PELLUM_MESSAGE(debugLevel_, "setting dac to %d in Reset()\n", fixedDac_);

@@ -127,6 +127,7 @@ int CLensCtrlApsDrv::ApsActuatorSet(std::int16_t code) {
         CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
     if (!HasApsOrGcol()) return no_aps;
     apsRawActuatorValue = code;
+    isCodeDue_ = true;
     return 0;
 }
 

@@ -184,6 +184,7 @@ class CLensCtrlApsDrv : public CObject {
     std::int16_t apsRawWest = 0, apsRawEast = 0, apsDriveCurrent = 0, apsRawActuatorValue = 0;
     std::uint64_t apsSampleCount = 0;
     std::optional<std::uint16_t> targetPosition_; ///< which the targets stand for; none: a height
+    bool isCodeDue_ = false;                      ///< apsRawActuatorValue is new, or its mode
     bool apsForceBackupMode = false, afTestScriptRunning = false;
     bool apsStartupCalDone = false;
     bool apsArcControlDisable = false; ///< gel damps the lens

@@ -208,7 +208,9 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
         break;
     default: // the host has chosen a code
         ApsUpdateStabilityMonitor(apsOLPosition, apsOLPosition, it.unfiltered, it.validity);
-        if (apsDriveCurrent == apsRawActuatorValue) break;
+        // Once the coil has it, the chip may move it: gravity has limits, and the host may hold it.
+        isCodeDue_ &= apsDriveCurrent != apsRawActuatorValue;
+        if (!isCodeDue_) break;
         pAF->ApsSetRawActuatorValue(apsRawActuatorValue);
         TellPosition();
     }
@@ -216,6 +218,7 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
 
 /// Whoever has moved the lens before: the loop goes on from where that is.
 void CLensCtrlApsDrv::TakeOver(eLCAbsolutePositionSystemMode mode, std::int32_t height) {
+    isCodeDue_ = true;
     pAF->VelOLRestart();
     if (pApsModel == nullptr) return;
     pApsModel->ResetController();

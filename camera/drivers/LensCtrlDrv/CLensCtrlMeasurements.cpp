@@ -53,6 +53,7 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     pAF->ARCOnOff(true);
     pAF->FocusISRCEnableSet(true);
     if (wasUndamped) pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
+    isCodeDue_ = true;
     TellPosition();
     if (holds) OisInnerLoopSet(true);
     result = it;

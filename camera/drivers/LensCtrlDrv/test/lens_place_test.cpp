@@ -870,6 +870,66 @@ TEST_F(LensPlace, APositionTakesTheLensBackWhateverHasMovedIt) {
     });
 }
 
+TEST_F(LensPlace, TheHostHoldsALensInEveryMode) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                const auto code = [&] {
+                    std::int16_t it = 0;
+                    camera.loops().ApsActuatorGet(it);
+                    return it;
+                };
+                for (unsigned mode = 0; mode < LC_APS_MODE_TOT; ++mode) {
+                    camera.loops().ApsModeSet(eLCAbsolutePositionSystemMode{mode});
+                    camera.go(100);
+                    camera.run(300);
+                    const double place = camera.height();
+                    lens.focus->FocusEnable(false, 560);
+                    const int held = code();
+                    camera.run(1000);
+                    EXPECT_NEAR(code(), held, 1) << kind.name << ", mode " << mode;
+                    lens.focus->FocusEnable(true, 0);
+                    camera.go(60);
+                    camera.go(100);
+                    camera.run(300);
+                    EXPECT_NEAR(camera.height(), place, 3) << kind.name << ", mode " << mode;
+                }
+            }
+            leave(kind);
+        }
+    });
+}
+
+/// A lens that faces down may have codes that would press it onto its stop once it looks up.
+TEST_F(LensPlace, GravityLimitsACodeAlikeInAllModesThatGoByCodes) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.fitting == nullptr || kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                const auto code = [&](eLCAbsolutePositionSystemMode mode) {
+                    camera.loops().ApsModeSet(mode);
+                    camera.turn(-1);
+                    camera.go(60);
+                    camera.go(0);
+                    camera.turn(1);
+                    std::int16_t it = 0;
+                    camera.loops().ApsActuatorGet(it);
+                    return it;
+                };
+                EXPECT_EQ(code(LC_APS_MODE_CODE), code(LC_APS_MODE_OFF)) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
 TEST_F(LensPlace, ALensStaysWhereItIsWhenItIsHeldSoftly) {
     with_lens([&] {
         for (const Kind& kind : kinds) {
