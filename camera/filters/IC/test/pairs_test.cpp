@@ -1038,6 +1038,22 @@ TEST_F(LitPair, ItsHostsLightStaysUntilSomebodyAsksForAnother) {
                          EXPECT_EQ(projector->current(), 0u) << later;
                      }
                  }},
+                {"off before its turn, or amid a burst", 0,
+                 [&] {
+                     for (const int later : {0, 10, 20, 30, 50, 70, 100}) {
+                         later % 20 == 0 ? light(300) : burst(true);
+                         collect(later);
+                         camera[1]->filter.LEDTurnOff(base + 1);
+                         pass(8);
+                         camera[1]->filter.LEDTorchSet(base + 1, 1);
+                         pass(2);
+                         EXPECT_EQ(projector->current(), 0u) << later;
+                         light(300);
+                         pass(6);
+                         EXPECT_EQ(projector->current(), 300u) << later;
+                     }
+                     light(0);
+                 }},
                 {"sequence", 0,
                  [&] {
                      static sAEMetaDataExt sequence = {};

@@ -13,7 +13,7 @@ struct Projector final : CStrobeDriver {
         : CStrobeDriver("Dots", parent, nullptr,
                         CSystemConfigurator::Instance()->DummyInstanceGet(), 0x55) {}
     int Reset() override { return 0; }
-    int Standby(bool) override { return powered = false, 0; }
+    int Standby(bool) override { return mode = {}, powered = false, 0; }
     void PowerOff() override { powered = false; }
     int SetStrobe(unsigned int) override { return 0; }
     void DurationGet(unsigned int*, unsigned int*) override {}
