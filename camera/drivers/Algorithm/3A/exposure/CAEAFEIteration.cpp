@@ -133,12 +133,7 @@ bool CAEAFE::FollowSensor(const sMetaData& meta, u32 flickerFreq) {
     const s32 context = meta.binningKind;
     const bool switched = context != limits.contextSwitchConfigCurr && is_configuration(context) &&
                           s.UpdateEITBoundaries(context);
-    if (s.solver.FollowSifrMode()) {
-        limits.Configure();
-        limits.rangesDirty = true;
-    }
-    if (s.solver.sifrMode && std::exchange(limits.rangesDirty, false))
-        s.solver.UpdateSifrTurnoffEIT(s.tableType, meta.channel);
+    s.FollowSifr(meta.channel);
 
     if (const u32 highest = limits.HighestFlickerFreq(); flickerFreq > highest) {
         AE_MESSAGE("%s: input flickerFreq is large (%u), use maxFreq (%u), entering no flicker AE!",

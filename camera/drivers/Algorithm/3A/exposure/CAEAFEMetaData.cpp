@@ -211,11 +211,12 @@ void CAEAFE::HandOutOne(const sMetaData& meta, sAEMetaDataExt& ae, HostSection* 
 namespace {
 
 /// What an iteration settles, but none runs while exposure is held.
-void settle(State& s, const sAEMetaData& ae) {
+void settle(State& s, const sMetaData& meta, const sAEMetaData& ae) {
     if (!s.evMinus.evMinusEnable) s.ev0Ratio = unity;
     if (is_configuration(ae.contextSwitchConfig) &&
         ae.contextSwitchConfig != s.limits.contextSwitchConfigCurr)
         s.UpdateEITBoundaries(ae.contextSwitchConfig);
+    s.FollowSifr(meta.channel);
 }
 
 } // namespace
@@ -226,7 +227,7 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData& meta, u64 eit, sAEMetaDataExt& 
     s.holdExposure = apply;
     EITUpdateParams& set = s.curParams;
     if (apply) {
-        settle(s, ae);
+        settle(s, meta, ae);
         eit = s.target.exposureBiasRatio * eit >> 8;
         eit = s.limits.Limited(s.evMinus.evMinusEnable ? gain_for(eit, s.ev0Ratio) : eit);
         if (s.tables[table_preview].mode != table_mode_built_in)
@@ -251,7 +252,7 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     const auto linesAt = [&](u32 rate) {
         return quotient(gain_for(sensor.pixelClock, rate), sensor.lineLength);
     };
-    settle(s, ae);
+    settle(s, meta, ae);
     u32& rate = manual.frameRate;
     if (rate != 0)
         rate = std::min<u32>(std::max<u32>(rate, sensor.minFrameRate), sensor.maxFrameRate);

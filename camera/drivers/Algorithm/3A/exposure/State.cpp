@@ -27,6 +27,15 @@ bool State::UpdateEITBoundaries(s32 context) {
     return true;
 }
 
+void State::FollowSifr(u8 channel) {
+    if (solver.FollowSifrMode()) {
+        limits.Configure();
+        limits.rangesDirty = true;
+    }
+    if (solver.sifrMode && std::exchange(limits.rangesDirty, false))
+        solver.UpdateSifrTurnoffEIT(tableType, channel);
+}
+
 void State::SetFrameHeights(u32 height, u32 maxHeight) {
     limits.virtFrmHeight = height;
     limits.maxVirtFrmHeight = maxHeight;

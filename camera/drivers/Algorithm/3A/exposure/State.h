@@ -62,6 +62,8 @@ struct State : Part {
 
     LuxScale Lux(u16 gainFactor) const { return {calibration.lux, limits.pixelClock, gainFactor}; }
     bool UpdateEITBoundaries(s32 context);
+    /// Whether the sensor takes two exposures, and up to which EIT.
+    void FollowSifr(u8 channel);
     /// Keeps the heights for the configuration in use, too.
     void SetFrameHeights(u32 height, u32 maxHeight);
     void Solved(const EITUpdateParams& set) {

@@ -344,6 +344,16 @@ TEST(ExposureLoop, TheShortExposureGoesInTheDarkWithHysteresis) {
     }
 }
 
+TEST(ExposureLoop, AHeldExposureHasAShortOneInAStreamOfTwo) {
+    Rig rig(1000);
+    rig.Frames(15);
+    rig.scene.meta.isSifrOn = 1;
+    rig.Intake();
+    rig.core.GetMetaDataExpBias(rig.scene.meta, rig.core.CurrentEIT(), rig.result, nullptr, true);
+    EXPECT_TRUE(rig.result.sifrSkipRatio);
+    EXPECT_NEAR(double(rig.result.sifrShutter) / rig.result.exposure, 0.25, 0.01);
+}
+
 TEST(ExposureSettings, StartAsAtPowerOn) {
     SmallScene scene;
     CAEAFE core("AE", nullptr, scene);
