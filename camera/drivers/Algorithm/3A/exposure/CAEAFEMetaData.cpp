@@ -270,7 +270,9 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     set.sifrAG = sifr ? manual.analogGain : 0;
     set.sifrDG = sifr ? manual.digitalGain : 0;
     set.RDOffset = sifr ? saturate<u32>(quotient(sifrReadOutUs, sensor.lineTime)) : 0;
-    const u64 needed = quotient(u64{set.sifrShutter} + set.exposure, sensor.lineLength);
+    // Behind a flash it comes back with this length, into which the sensor then fits it.
+    const u64 needed =
+        quotient(set.exposure, sensor.lineLength) + set.RDOffset + s.limits.sensorBlanking0;
     set.vFrameSize = limit32(rate != 0 ? linesAt(rate)
                                        : std::min(std::max<u64>(needed, sensor.minFrameLength),
                                                   linesAt(sensor.minFrameRate)));

@@ -413,10 +413,12 @@ TEST(ExposureResults, AManualExposureFitsItsFrameRate) {
     rig.Frame();
     const SensorConfigParams sensor = {30 * 256, 2 * 256, 4128, 6395, 792'000'000, 5.212f};
     rig.scene.meta.isSifrOn = 1;
-    for (const auto& [rate, ms, lines, sifrMs] : {std::tuple{60u * 256, 33.333, 6395u, 0.0},
-                                                  {10 * 256, 80, 19186, 16.085},
-                                                  {0, 80, 18434, 16.085}}) {
-        CAEManualExposureGainSet manual = {80'000, 512, 300, 256, rate, 77};
+    for (const auto& [rate, us, ms, lines, sifrMs] :
+         {std::tuple{60u * 256, 80'000u, 33.333, 6395u, 0.0},
+          {10 * 256, 80'000, 80, 19186, 16.085},
+          {0, 80'000, 80, 18434, 16.085},
+          {0, 25'000, 25, 7882, 6.25}}) {
+        CAEManualExposureGainSet manual = {us, 512, 300, 256, rate, 77};
         rig.Intake();
         rig.core.GetMetaDataExpManual(rig.scene.meta, rig.result, manual, nullptr, sensor);
         EXPECT_NEAR(milliseconds(rig.result.exposure), ms, 0.001);
