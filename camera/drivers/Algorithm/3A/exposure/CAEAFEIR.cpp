@@ -135,8 +135,12 @@ void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set, u32 beforeUs) const {
     set.vFrameSize = u32(std::min<u64>(set.vFrameSize + missing, longest_frame));
 }
 
-void CAEAFEIR::SetParamsToMeetTargetEIT(u64, EITUpdateParams& set, u32) {
+void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
     const Limits& limits = s.limits;
+    if (s.holdExposure && eit != 0) {
+        irMeta.irGainedExposure = float(limits.Microseconds(eit));
+        irMeta.irMetered = irMeta.irTarget;
+    }
     const u32 longest =
         std::min(limits.Microseconds(limits.maxITimeAtMaxFrame), limits.maxIntegrationTimeUs);
     const u32 shortest = settings.irMinExposureUs != 0 ? settings.irMinExposureUs

@@ -23,8 +23,8 @@ class CAEAFEIR final : public CAEAFE {
                      HostSection* host = nullptr) override;
     void EstimateCurrentBrightness() override;
     u32 JudgedBrightness() const override { return std::max(irMeta.irMetered, 1u); }
-    /// The law finds its own target, and the frame's length.
-    void SetParamsToMeetTargetEIT(u64, EITUpdateParams& set, u32) override;
+    /// The law finds its own target, unless exposure is held, and the frame's length.
+    void SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) override;
 
     /// May turn the frame into a doublet: a short frame, then the exposed one.
     void GetMetaData(const sMetaData& meta, sAEMetaDataExt& ae, HostSection* host,

@@ -912,6 +912,11 @@ TEST_F(ExposureFilter, ALockKeepsTheExposureWhileTheProjectorComesAndGoes) {
         it.Frames(8);
         EXPECT_EQ(shown.strobePattern, 0);
         EXPECT_EQ(shown.exposure, held);
+        it.scene.lux *= 4;
+        it.Stop();
+        it.Start();
+        it.Frames(8);
+        EXPECT_NEAR(shown.exposure, held, held / 100) << "in the next stream";
 
         it.hostsLight = true;
         ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 2000, 1024, 256, 256, 0, 0, true), 0);
