@@ -77,6 +77,7 @@ struct Session : StreamWishes {
         std::optional<CAEManualExposureGainSet> byHand;
     };
     std::optional<Lock> lock;
+    aaa::u16 foundWith = 256;  ///< the bias of the preview's exposure
     bool biasPending = false;  ///< a locked exposure has to follow its bias, or to come back
     bool resumeReport = false; ///< the sensor hasn't got the exposure behind a lock yet
     bool setByHand = false;    ///< before the stream starts: the sensor has that exposure already
@@ -247,8 +248,13 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void NumberResult();
     void FollowBracket();
     void LockNow();
-    void HoldCurrent();
+    void HoldWith(u16 bias);
     void HeldRestore();
+    /// Whether the host has asked for another exposure under a lock.
+    bool IsDue() const {
+        return lock && owner.autoResumeMask_ == 0 && (biasPending || manualRequest);
+    }
+    void SendDue();
     bool LockIsShared() const;
     void BiasRestore();
     void CompleteLock();

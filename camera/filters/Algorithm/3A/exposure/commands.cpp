@@ -4,6 +4,8 @@
 
 #include "camera/records/channels.h"
 
+using aaa::exposure::unity;
+
 int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
     namespace own = ae_vemra_command;
     namespace base = ae_command;
@@ -157,22 +159,19 @@ void AEChannel::CmdStreamEnded() {
 void AEChannel::LockNow() {
     if (lock) return;
     lock.emplace();
-    if (!Flashes()) {
-        pCAE->StoreAEParams(lock->before);
-        lock->held = lock->before;
-        return HoldCurrent();
-    }
-    // What is held is the preview's exposure, which comes back behind the flash. Its bias, too.
-    lock->held = lock->before = pCAE->AmbientParams();
-    lock->eit = lock->before.set.currentEIT;
-    lock->bias = pCAE->GetExposureBias();
+    if (Flashes()) // the preview's exposure, which comes back behind it
+        lock->held = pCAE->AmbientParams();
+    else
+        pCAE->StoreAEParams(lock->held);
+    lock->before = lock->held;
+    HoldWith(foundWith);
 }
 
-/// From now on, biases count from the exposure in force.
-void AEChannel::HoldCurrent() {
-    lock->eit = pCAE->CurrentEIT();
-    lock->bias = pCAE->GetExposureBias();
-    pCAE->SetExposureBiasInternal(lock->bias, biasTransition, false);
+/// From now on biases count from what is held, which was found with this one.
+void AEChannel::HoldWith(u16 bias) {
+    lock->eit = lock->held.set.currentEIT;
+    lock->bias = bias;
+    if (!Flashes()) BiasRestore();
 }
 
 /// With the next frame that counts.
@@ -240,6 +239,7 @@ bool AEChannel::CmdSuspendAutoResume(std::size_t locked, std::size_t awaited) {
 
 void AEChannel::CmdExposureBiasSet(u16 bias, u32 transition) {
     pCAE->SetExposureBias(bias, transition, lock.has_value());
+    if (Flashes()) pCAE->SetExposureBiasInternal(unity, transition, false); // until its end
     biasTransition = transition;
     if (owner.autoResumeMask_ == 0) biasPending = true;
 }
@@ -259,7 +259,6 @@ bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16
 // --- settings ------------------------------------------------------------------------------------
 
 bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
-    constexpr u32 unity = aaa::exposure::unity;
     switch (property) {
     case AE_PROPERTY_INTERMEDIATE_GAIN:
         intermediateGain = value != 0;

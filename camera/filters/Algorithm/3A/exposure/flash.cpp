@@ -67,7 +67,10 @@ int AEChannel::FSMForceToStable() {
         pCAE->SetFlashRestorePending(false);
         BiasRestore();
         Post(EV_FORCE_TO_STABLE_DONE);
+        // What follows at once, a lock or a burst, is to find the preview's exposure.
         HeldRestore();
+        SendDue();
+        NumberResult();
     }
     if (runsLeft.most + 1 == preflashRuns[0].most) frame->result.updateFlags |= request_all;
     PostResult();

@@ -188,27 +188,18 @@ void AEChannel::Run(Purpose purpose) {
     if (lockPending) CompleteLock();
     // An exposure by hand or a bias would spoil what a pre-flash measures.
     const bool regular = purpose == Purpose::regular, hold = regular && Holds();
-    if (hold && owner.autoResumeMask_ == 0 && (biasPending || manualRequest)) {
+    if (hold && IsDue()) {
         pCAE->EstimateCurrentBrightness();
-        result.contextSwitchConfig = meta.binningKind;
-        if (std::exchange(biasPending, false)) {
-            pCAE->GetMetaDataExpBias(meta, lock->eit, result, frame->hostAE, true);
-            pCAE->StoreAEParams(lock->before);
-            lock->held = lock->before;
-            lock->byHand.reset();
-        } else {
-            pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
-            pCAE->StoreAEParams(lock->held);
-            lock->byHand = std::exchange(manualRequest, {});
-        }
+        SendDue();
     } else {
         if (hold && bFirstFrame) { // the host has set it before
             pCAE->StoreAEParams(lock->held);
-            HoldCurrent();
+            HoldWith(pCAE->GetExposureBias());
         }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
         if (regular) biasPending = false;
+        if (regular && !lock) foundWith = pCAE->GetExposureBias();
         pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);
         if (intermediateGain && !bFirstFrame) pCAE->GetIntermediateGain(meta, result);
         PreExposureControlProcess();
@@ -223,6 +214,29 @@ void AEChannel::Run(Purpose purpose) {
         pCAE->Restart(); // it counts on that request
     }
     NumberResult();
+}
+
+/// In one step: what the host has asked for under a lock, or else the preview's exposure from
+/// before a measurement.
+void AEChannel::SendDue() {
+    const sMetaData& meta = frame->meta;
+    sAEMetaDataExt& result = frame->result;
+    result.contextSwitchConfig = meta.binningKind;
+    pCAE->SetRequestCounter(updatesSent);
+    if (!lock) {
+        const u64 eit = pCAE->AmbientParams().set.currentEIT;
+        pCAE->GetMetaDataExpBias(meta, eit, result, frame->hostAE, true);
+    } else if (std::exchange(biasPending, false)) {
+        pCAE->GetMetaDataExpBias(meta, lock->eit, result, frame->hostAE, true);
+        pCAE->StoreAEParams(lock->before);
+        lock->held = lock->before;
+        lock->byHand.reset();
+        foundWith = pCAE->GetExposureBias();
+    } else {
+        pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
+        pCAE->StoreAEParams(lock->held);
+        lock->byHand = std::exchange(manualRequest, {});
+    }
 }
 
 void AEChannel::NumberResult() {

@@ -122,14 +122,16 @@ void AEChannel::Trace(u32 code) {
 void AEChannel::Start() {
     if (!stopped) return;
     stopped = false;
-    // The sensor has to get the held exposure, unless the host has set another one since.
-    const bool known = std::exchange(setByHand, false);
-    biasPending = lock && !known;
     bFirstFrame = true;
     framesReceived = framesSkipped = flashDue = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
     lastFrame.reset();
     manualRequest.reset();
+    // The sensor has to get the held exposure, unless the host has set another one since.
+    if (std::exchange(setByHand, false))
+        biasPending = false;
+    else
+        HeldRestore();
     owner.newestSyncTag_.reset();
     mains.Restart();
     CounterReset();
@@ -156,6 +158,7 @@ void AEChannel::GiveUp() {
         flashDue = 0; // its host is told that it doesn't come
         pCAE->SetFlashRestorePending(false);
         BiasRestore();
+        HeldRestore();
         Post(EV_FORCE_TO_STABLE_DONE);
     }
     owner.EndWait(*this, false);

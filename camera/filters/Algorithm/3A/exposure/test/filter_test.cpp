@@ -166,11 +166,12 @@ template <typename Station>
 struct Asker {
     using Request = int (*)(CAEVemra&, std::size_t);
 
-    Asker(Station& station, Request request, int frameMs = 1, bool silent = false)
+    /// Of the frames, only the first `seen` are measured.
+    Asker(Station& station, Request request, int frameMs = 1, int seen = 30)
         : it(station), send(request) {
         CTaskPool::Instance()->Spawn("ASK", 11, 4096, ask, this, true);
         for (; frames < 30 && !answer; ++frames)
-            it.Frames(!silent), ISP_delay(0, frameMs);
+            it.Frames(frames < seen), ISP_delay(0, frameMs);
     }
     static void ask() {
         auto& self = *static_cast<Asker*>(CTaskPool::InqTaskArg());
@@ -200,16 +201,18 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         EXPECT_EQ(Asker(it, prepare, frameMs).answer, 0);
 
         // The host's other commands wait as long.
-        const auto expect_refused = [&](auto request, bool silent, int frames) {
+        const auto expect_refused = [&](auto request, int seen, int frames) {
             slow_down();
-            const Asker inVain(it, request, frameMs, silent);
+            const Asker inVain(it, request, frameMs, seen);
             EXPECT_EQ(inVain.answer, -1);
             EXPECT_LE(inVain.frames, frames);
         };
         const sAEFlashManualExposure flash = {};
         ASSERT_EQ(it.filter.ManualFlashExposureSet(it.ch, &flash, true), 0);
-        expect_refused(prepare, true, 9);
-        it.Frames(2);
+        it.scene.lux /= 2;
+        expect_refused(prepare, 2, 9);
+        EXPECT_NEAR(it.Frames(8), 100, 4) << "it is still locked";
+        it.scene.lux *= 2;
         const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0); // no flash is to come
         EXPECT_EQ(it.filter.BracketingDrop(it.ch), 0);
@@ -221,7 +224,7 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
         it.scene.Request(it.scene.meta.ae);
         it.scene.lux = 100;
         it.Frames(SmallScene::request_delay);
-        expect_refused(lock, false, 9);
+        expect_refused(lock, 30, 9);
     });
 }
 
@@ -258,6 +261,50 @@ TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) 
         it.Start();
         EXPECT_NEAR(it.Frames(8), 400, 16);
         EXPECT_NEAR(biased(256), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, ALockHoldsTheExposureThatTheLatestBiasAsksFor) {
+    with<RearStation>(1000, [](RearStation& it) {
+        const auto biased = [&](u16 bias, int frames) {
+            EXPECT_EQ(it.filter.ExposureBiasSet(it.ch, bias, 0, true), 0);
+            return it.Frames(frames);
+        };
+        const auto expect_held = [&](const char* when) {
+            ASSERT_EQ(Asker(it, lock).answer, 0);
+            it.Flash(FlashPhase::off, 0);
+            EXPECT_NEAR(it.Frames(12), 400, 16) << when;
+            EXPECT_NEAR(biased(256, 8), 200, 10) << when;
+            ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+            it.Frames(20);
+        };
+        it.Frames(20);
+        biased(512, 0);
+        expect_held("at once");
+
+        biased(512, 20);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        expect_held("behind a preparation");
+
+        ASSERT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
+        it.Flash(FlashPhase::preflash1, 100);
+        it.Frames();
+        EXPECT_NEAR(biased(512, 8), 200, 16) << "its light is measured without";
+        expect_held("amid a flash");
+    });
+}
+
+TEST_F(ExposureFilter, ALockKeepsAnExposureByHandOverAStop) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 4000, 1024, 256, 256, 0, 0, true), 0);
+        const u32 byHand = it.Frames(8);
+        it.Stop();
+        it.scene.meta.ae.exposure /= 2;
+        it.Start();
+        EXPECT_EQ(it.Frames(8), byHand);
+        EXPECT_EQ(it.scene.meta.ae.gainAnalog, 1024);
     });
 }
 
