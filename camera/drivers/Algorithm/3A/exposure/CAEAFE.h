@@ -54,6 +54,8 @@ class CAEAFE : public CObject {
     void Restart();
     /// While it is set, exposure goes to its target in one step.
     void SetFlashRestorePending(bool pending) { s.flashRestorePending = pending; }
+    /// Whether a bracket finds exposure held.
+    void HoldSet(bool hold) { s.holdExposure = hold; }
     void GetStability(bool& stable, bool& overexposed, bool& underexposed) const;
     u64 CurrentEIT() const { return s.curParams.currentEIT; }
 

@@ -290,7 +290,6 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     }
     int FSMBracketingInit();
     int FSMBracketingProcess();
-    int FSMBracketingRestore();
     bool ProcessBracketing();
     bool ProcessMultiChBracketing(const CAEAFE::Batch& batch);
     void ProcessMatchingSlaveBracketing();

@@ -115,10 +115,7 @@ AEChannel::u32 AEChannel::BracketCount() const {
 
 int AEChannel::FSMBracketingInit() {
     NumberExpect();
-    if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
     bracketingActive = true;
-    const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
-    pCAE->SetBracketingConstraints(limits.maxIntegrationTime, limits.maxGain);
     return 0;
 }
 
@@ -138,10 +135,24 @@ int AEChannel::FSMBracketingProcess() {
         PostResult();
         return 0;
     }
+    if (IsDue()) { // the bracket counts from that
+        NumberExpect();
+        SendDue();
+        NumberResult();
+        ProcessMatchingSlave();
+        PostResult();
+        return 0;
+    }
     TracePoint(KTRACE_EVENT_AE_BRACKETING);
     HostLockedSet(false);
     bracketingCountdown = 2 * BracketCount() + 2;
-    if (ProcessBracketing()) {
+    if (!ShowsBracket()) pCAE->StoreAEParams(beforeBracket); // else one follows upon another
+    const Legacy::Plan limits = is_legacy(bracketingMode) ? bracketingParams.plan : Legacy::Plan{};
+    pCAE->HoldSet(lock.has_value());
+    pCAE->SetBracketingConstraints(limits.maxIntegrationTime, limits.maxGain);
+    const bool isPlayed = ProcessBracketing();
+    pCAE->RestoreBracketingConstraints();
+    if (isPlayed) {
         frame->result.counter = ++updatesSent;
         updatesSent += frame->result.bracketFrameCount;
     } else {
@@ -151,11 +162,6 @@ int AEChannel::FSMBracketingProcess() {
     Post(EV_AE_BRACKETING_STOP);
     Trace(bracketSent);
     PostResult();
-    return 0;
-}
-
-int AEChannel::FSMBracketingRestore() {
-    pCAE->RestoreBracketingConstraints();
     return 0;
 }
 

@@ -30,7 +30,7 @@ constinit const sCFSMElem AEChannel::m_staAEFSMDefinition[] = {
 
     state<STATE_AE_BRACKETING>,
     on<EV_AE_FLASHOFF, STATE_AE_BRACKETING, &AEChannel::FSMBracketingProcess>,
-    on<EV_AE_BRACKETING_STOP, STATE_AE_BRACKETING_RESTORE, &AEChannel::FSMBracketingRestore>,
+    on<EV_AE_BRACKETING_STOP, STATE_AE_BRACKETING_RESTORE>,
     on<EV_AE_STOP, STATE_AE_NORMAL>,
 
     state<STATE_AE_BRACKETING_RESTORE>,
@@ -145,7 +145,6 @@ void AEChannel::ChannelCleanUp() {
     owner.newestSyncTag_.reset();
     manualRequest.reset();
     lockPending = restorePending = restoreQueued = bracketingActive = false;
-    if (State() == STATE_AE_BRACKETING) pCAE->RestoreBracketingConstraints();
     pCAE->Reset();
     BiasRestore();
     Post(EV_AE_STOP);

@@ -256,6 +256,17 @@ TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) 
 
         it.Flash(FlashPhase::preflash1, 100);
         it.Frames(3);
+        it.Flash(FlashPhase::off, 0);
+        it.Frames();
+        sAEBracketingParams steady = plan_of(AE_BRACKET_MODE_OIS, 1);
+        steady.exposures.evSteps[0] = AE_BRACKET_FRAME_LONG;
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &steady, true), 0);
+        it.Frames(12);
+        EXPECT_NEAR(biased(256), 200, 8);
+        EXPECT_NEAR(biased(512), 400, 16);
+
+        it.Flash(FlashPhase::preflash1, 100);
+        it.Frames(3);
         it.Stop();
         it.Flash(FlashPhase::off, 0);
         it.Start();
@@ -385,6 +396,36 @@ TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
             } // its first frame has come
         }
         EXPECT_NEAR(exposures[1] / exposures[0], 1, 0.02);
+    });
+}
+
+TEST_F(ExposureFilter, ABracketCountsFromWhatTheHostHasAskedFor) {
+    with<RearStation>(1000, [](RearStation& it) {
+        const auto expect_photograph = [&](u32 brightness, const char* what) {
+            const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 1);
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+            for (int frames = 0; it.Frames(), it.result.bracketFrameCount == 0; ++frames)
+                ASSERT_LT(frames, 12);
+            const auto& photograph = it.result.pair.masterFrames[0];
+            const double light = double(photograph.exposure) * photograph.analogGain * it.scene.lux;
+            constexpr double unit = SmallScene::pixel_clock / 100 * 256.0 * 3021 / 200;
+            EXPECT_NEAR(light / unit, brightness, brightness / 16) << what;
+            it.Frames(12);
+        };
+        it.Frames(20);
+        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
+        it.Frames(20);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        expect_photograph(400, "behind a preparation");
+
+        ASSERT_EQ(Asker(it, lock).answer, 0);
+        it.scene.lux /= 2;
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        expect_photograph(200, "also under a lock");
+        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 256, 0, true), 0);
+        expect_photograph(100, "at once behind a bias");
+        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 10'000, 512, 256, 256, 0, 0, true), 0);
+        expect_photograph(u32(400 * it.scene.lux / 3021), "or an exposure by hand");
     });
 }
 
