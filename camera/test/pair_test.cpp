@@ -30,17 +30,18 @@ struct WholePair : WholeCamera {
                         1.0 * other.colour[i] / other.colour[1], 0.08)
                 << one.frame << " " << other.frame;
     }
+    bool photograph(std::uint16_t ch, bool both) {
+        const sCIspControllerCmdHdrCh header = {
+            .dest = {.chBitMask = std::uint16_t(both ? 0b11 : 0), .group = both}};
+        return bool(
+            camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(ch, {.header = header, .mode = 2}));
+    }
     /// While the other one rests.
     void expect_photographs_of(std::uint16_t ch) {
-        constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
-        const auto ask = [&](const sCIspControllerCmdHdrCh& header) {
-            return bool(
-                camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(ch, {.header = header, .mode = 2}));
-        };
         ASSERT_TRUE(it.cameras[ch].stream.wait_for_pictures(5));
         stills(ch).clear();
-        EXPECT_FALSE(ask(both));
-        EXPECT_TRUE(ask({}) && it.cameras[ch].stream.wait_for_pictures(40));
+        EXPECT_FALSE(photograph(ch, true));
+        EXPECT_TRUE(photograph(ch, false) && it.cameras[ch].stream.wait_for_pictures(40));
         EXPECT_EQ(stills(ch).size(), 1u) << ch;
     }
     /// The previews that belong together by their tags.
@@ -151,6 +152,25 @@ TEST_F(WholePair, WhoeverRestsLeavesItsRolesToTheOther) {
         expect_alike(previews(wide).back(), previews(tele).back());
         EXPECT_TRUE(it.snapshot());
     }
+    EXPECT_TRUE(it.stop());
+}
+
+TEST_F(WholePair, APhotographOfBothComesThoughOneRestsBehindItOrIsSilent) {
+    it.history = 2;
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (unsigned later = 0; later < 2; ++later) {
+        stills(wide).clear();
+        ASSERT_TRUE(it.pass(1 + later) && photograph(wide, true) &&
+                    camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}) && it.pass(20));
+        EXPECT_EQ(stills(wide).size(), 1u) << later;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0}) && it.pass(20));
+    }
+    system.cameras[tele].mute(true);
+    stills(wide).clear();
+    ASSERT_TRUE(it.pass(8) && photograph(wide, true) && it.pass(70));
+    EXPECT_TRUE(photograph(wide, false) && it.pass(20));
+    EXPECT_EQ(stills(wide).size(), 2u);
+    system.cameras[tele].mute(false);
     EXPECT_TRUE(it.stop());
 }
 

@@ -35,7 +35,7 @@ void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
     CTimeMachine::ChannelStopped(channel);
 }
 
-/// The others' frames have waited for this channel's in vain, and so has a capture.
+/// The others' frames have waited for this channel's in vain.
 void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
@@ -44,8 +44,9 @@ void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
     multiCamsSync = {};
-    if (head.channel == currMasterCh) currMasterCh = noMaster;
+    if (photograph_) photograph_->frames[head.channel] = {};
     if (InSyncGroup(head.channel)) PairingEnd();
+    if (head.channel == currMasterCh) currMasterCh = noMaster;
 }
 
 void CTimeMachineDorn::CmdAwake(const Head& head) {
@@ -69,7 +70,8 @@ void CTimeMachineDorn::GroupHistoriesFlush() {
 }
 
 void CTimeMachineDorn::PairingEnd() {
-    MultiCaptureAbandon();
+    multiCamsSync = {};
+    if (photograph_) MultiCapPost(TM_MULTICAP_PAIR_READY);
     for (std::size_t ch = 0; ch < chDescr.size(); ++ch) {
         WaitingPushOut(ch);
         chDescr[ch].framesInGroup = 1;

@@ -113,12 +113,12 @@ class CTimeMachineDorn final : public CTimeMachine {
         TM_MULTICAP_NO_PAIR,
         TM_MULTICAP_DONE
     };
-    /// Of several cameras. Between two messages there is one only if it waits for a pair.
+    /// Of several cameras. Between two messages there is one only if it waits for a pair, with the
+    /// frame that goes out alone if none comes.
     struct Photograph {
         std::array<sFrameDescriptor, ISP_CAMERA_CHANNEL_TOT> frames;
         u32 frameType = CISP_CAPTURE_FRAME_MAIN;
         bool single = false;         ///< its snapshot asks for no others
-        bool burstFollows = false;   ///< before which it goes out, with a partner or without
         bool previewFollows = false; ///< of its frames, and it needs their host blocks
     };
     static const sCFSMElem multiCapFSMDefinition[];
@@ -128,10 +128,9 @@ class CTimeMachineDorn final : public CTimeMachine {
     void FrameCapture(Descr& descr, const sFrameDescriptor& frame, const SnapShotOrder& order,
                       u32 frameType) override;
     bool PairCollect();
-    void PhotographTakeAlone();
+    void PhotographFollow(std::size_t ch, const sMetaData& next);
     sFrameDescriptor GetSlaveFrame(std::size_t ch, u32 tag);
     void MultiCaptureOutput(const Photograph& photograph);
-    void MultiCaptureAbandon();
     void MultiCapPost(MultiCapEvent event);
 
     std::array<ChTimeMachineDornDescr, ISP_CAMERA_CHANNEL_TOT> chDescrDorn;

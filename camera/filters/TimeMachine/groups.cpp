@@ -33,17 +33,14 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
         PELLUM_ERROR(debugLevel_, "ch=%ld, received two frames with the same syncTag=%#x!!!",
                      static_cast<long>(ch), tag.tag);
     WaitingPushOut(ch);
+    PhotographFollow(ch, meta);
 
     if (meta.tm.bEnqueueFrame && tag.msEnabled) // alone, too: its partner may rest
         bMasterChanged |= std::exchange(currMasterCh, ch) != ch;
     if (!std::exchange(own.bMeasures, meta.masterCam != 0) && own.bMeasures)
         own.measuresSince = meta.frameCount;
     chDescr[ch].framesInGroup = tag.chInSync;
-    if (tag.chInSync < 2 || StreamingCount() < 2) {
-        AloneProcess(ch, in);
-        if (photograph_ && ch == currMasterCh && !tag.msEnabled) PhotographTakeAlone();
-        return;
-    }
+    if (tag.chInSync < 2 || StreamingCount() < 2) return AloneProcess(ch, in);
     PELLUM_MESSAGE(debugLevel_,
                    "TM:ch %d (#%d) ch#InSync %d, tag 0x%x, preB %d, Bra %d (%d), flash %d prj %d, "
                    "bCapNow %u",
@@ -256,10 +253,7 @@ void CTimeMachineDorn::MembersFile(bool capture) {
         if (capture && !descr.bSuspendHold) descr.bSuspendQueue = false;
         if (!member.previewed) member.unfiled = record_of(member);
     }
-    if (capture) {
-        if (photograph_ && photograph_->burstFollows) MultiCapPost(TM_MULTICAP_PAIR_READY);
-        return;
-    }
+    if (capture) return;
     if (photograph_) {
         GroupHistoriesFlush();
         photograph_->frames = {};

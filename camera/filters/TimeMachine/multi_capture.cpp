@@ -1,6 +1,7 @@
 // Stills of several cameras: the master's frames are picked from its history, and for each the
 // slaves' with the same tag.
 
+#include "camera/common/SysUtil.h"
 #include "camera/filters/TimeMachine/CTimeMachineDorn.h"
 #include "pellum/objects/machine_rows.h"
 
@@ -26,11 +27,6 @@ void CTimeMachineDorn::MultiCapPost(MultiCapEvent event) {
     CFSM::PostCallback(hMultiCapFSM, event, nullptr);
 }
 
-void CTimeMachineDorn::MultiCaptureAbandon() {
-    CFSM::Reset(hMultiCapFSM);
-    photograph_.reset();
-}
-
 void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
                                         const sTimeMachineSnapShot& request) {
     const bool several = head.channel & multiCameraFlag;
@@ -46,18 +42,18 @@ void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
         result = 0;
         return request.numOfReqFrames != 0 ? CmdSnapShot(head, result, request) : void();
     }
+    if (request.numOfReqFrames == 0) {
+        // For a bracket that is to follow, whatever is still under way.
+        multiCamsSync = {multiCamsSync.owing | mask};
+        result = 0;
+        return;
+    }
     if (photograph_) {
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return;
     }
     if (!several) return CmdSnapShot(head, result, request);
     if (multiCamsSync.owing != 0) return;
-    if (request.numOfReqFrames == 0) {
-        // For a bracket or a flash that is to follow.
-        multiCamsSync = {mask};
-        result = 0;
-        return;
-    }
     if (StreamingCount() < 2 || currMasterCh == noMaster) return;
 
     multiCamsSync = {mask};
@@ -84,7 +80,6 @@ void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
     photograph.frames[descr.ch] = frame;
     photograph.frameType = frameType;
     photograph.single = order.request.numOfReqFrames == 1;
-    photograph.burstFollows = descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
     MultiCapPost(TM_MULTICAP_REQ);
 }
 
@@ -92,12 +87,10 @@ void CTimeMachineDorn::FSMCheckQueue() {
     MultiCapPost(PairCollect() ? TM_MULTICAP_PAIR_READY : TM_MULTICAP_NO_PAIR);
 }
 
-/// False: the master's frame was taken alone, and the next pair has to stand in for it, unless a
-/// burst begins before that.
+/// False: the master's frame was taken alone, and the next pair is to stand in for it.
 bool CTimeMachineDorn::PairCollect() {
     Descr& master = chDescr[currMasterCh];
-    sFrameDescriptor& leading = photograph_->frames[currMasterCh];
-    const sMetaData& meta = leading.metadata();
+    const sMetaData& meta = photograph_->frames[currMasterCh].metadata();
     bool alone = true;
     for (Descr& slave : chDescr) {
         if (&slave == &master || !InSyncGroup(slave.ch) ||
@@ -117,19 +110,17 @@ bool CTimeMachineDorn::PairCollect() {
     // The count alone doesn't tell: a pair whose previews were taken apart for depth is one here.
     // Of several a frame goes out alone, as the others are already there.
     if (!alone || meta.syncTag.chInSync >= 2 || !photograph_->single) return true;
-    if (!photograph_->burstFollows) leading = {};
     GroupHistoriesFlush();
     return false;
 }
 
-/// The cameras have left step, so no pair comes for it, but its master's next frame.
-void CTimeMachineDorn::PhotographTakeAlone() {
-    const FrameHistory& history = chDescr[currMasterCh].msgQueue;
-    if (history.Size() == 0) return;
-    photograph_->frames = {};
-    photograph_->frames[currMasterCh] = history[history.Size() - 1];
-    GroupHistoriesFlush();
-    MultiCapPost(TM_MULTICAP_PAIR_READY);
+/// Its camera's next frame tells that no pair will come for it, or only those of a later capture.
+void CTimeMachineDorn::PhotographFollow(std::size_t ch, const sMetaData& next) {
+    constexpr u64 longest_wait = 1000 * ISP_TIME_CODES_PER_MS; // as for a preview's partner
+    if (!photograph_ || !photograph_->frames[ch]) return;
+    const u64 waited = next.timestamp - photograph_->frames[ch].metadata().timestamp;
+    if (!next.syncTag.msEnabled || HasCaptureTrigger(next) || waited > longest_wait)
+        MultiCapPost(TM_MULTICAP_PAIR_READY);
 }
 
 /// Unless the history is kept, the frame goes from it with all older ones.

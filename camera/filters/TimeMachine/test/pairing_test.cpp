@@ -143,14 +143,6 @@ TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
         arrive("W4! t5 W5");
         EXPECT_EQ(left(), "W4! W5* t5* W5 t5");
 
-        arrive("W6!"), left();
-        EXPECT_EQ(snapshot(number), 0);
-        tm->ChannelStop(1), tm->ChannelStart(1), tm->DepthSet(1, 3, FRAME_SELECTION_NEAREST);
-        arrive("W7 t7");
-        EXPECT_EQ(left(), "W7 t7");
-        EXPECT_EQ(snapshot(number), 0);
-        EXPECT_EQ(left(), "W7* t7*");
-
         arrive("w8 T8"), left(); // the histories begin anew with their master
         EXPECT_EQ(snapshot(1), 0);
         EXPECT_EQ(left(), "T8* w8*");
@@ -207,7 +199,7 @@ TEST_F(Pairing, APhotographOfBothNeitherWaitsForOneThatRestsNorHoldsUpOthers) {
         EXPECT_EQ(snapshot(number), 0);
         tm->FlushMasterSlaveSyncFrames(1);
         arrive("W3!");
-        EXPECT_EQ(left(), "W3!");
+        EXPECT_EQ(left(), "W2!* W3!");
         EXPECT_EQ(snapshot(number), 1);
         EXPECT_EQ(tm->SnapShot(0, at(number * period, true)), 0);
         EXPECT_EQ(left(), "W3!*");
@@ -234,17 +226,33 @@ TEST_F(Pairing, APhotographOfBothWithoutABufferIsRefused) {
     });
 }
 
-/// A session keeps them joined then.
-TEST_F(Pairing, APhotographThatWaitsWhenTheCamerasLeaveStepIsOfOne) {
-    const auto alone = [](sMetaData& meta) { meta.syncTag = {}; };
+TEST_F(Pairing, APhotographThatWaitsForAPairComesWhateverHappens) {
+    const auto out_of_step = [](sMetaData& meta) { meta.syncTag = {}; };
+    const std::pair<std::function<void()>, const char*> events[] = {
+        {[&] { arrive("W3! W4 t4"); }, "W3! W4* t4* W4 t4"},
+        {[&] { arrive("w3 T3"); }, "T3* w3* T3 w3"},
+        {[&] { arrive("W3!"), number += 6000, arrive("W4!"); }, "W3! W2!* W4!"}, // a second later
+        {[&] { tm->FlushMasterSlaveSyncFrames(1), tm->Awake(1); }, "W2!*"},
+        {[&] {
+             tm->ChannelStop(1), tm->ChannelStart(1);
+             tm->DepthSet(1, 3, FRAME_SELECTION_NEAREST);
+         },
+         "W2!*"},
+        {[&] { arrive("t3 W3", out_of_step); }, "t0! W2!* W0!"}, // a session keeps them joined
+        {[&] { tm->MSControlEnable(0), tm->MSControlEnable(0b11); }, "W2!*"},
+        {[&] { tm->FlushMasterSlaveSyncFrames(0), tm->Awake(0); }, ""}, // its own camera rests
+    };
     paired([&] {
-        arrive("W1 t1 W2!"), left();
-        EXPECT_EQ(snapshot(number), 0);
-        arrive("t3 W3", alone);
-        EXPECT_EQ(left(), "t0! W0! W0!*");
-        arrive("W4", alone), left();
-        EXPECT_EQ(tm->SnapShot(0, at(number * period, true)), 0);
-        EXPECT_EQ(left(), "W0!*");
+        for (const auto& [happens, expected] : events) {
+            SCOPED_TRACE(expected);
+            arrive("W1 t1 W2!"), left();
+            EXPECT_EQ(snapshot(number), 0);
+            happens();
+            EXPECT_EQ(left(), expected);
+            arrive("W5 t5"), left();
+            EXPECT_EQ(snapshot(number), 0);
+            EXPECT_EQ(left(), "W5* t5*");
+        }
     });
 }
 
@@ -252,11 +260,15 @@ TEST_F(Pairing, APhotographThatWaitsWhenTheCamerasLeaveStepIsOfOne) {
 TEST_F(Pairing, ThePhotographFromBeforeABurstComesBeforeIt) {
     const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     paired([&] {
-        for (const bool inTime : {true, false}) {
+        for (const auto& [ofBurst, inTime] :
+             {std::pair(true, true), {true, false}, {false, true}, {false, false}}) {
             arrive("W1 t1 W2!"), left();
             sTimeMachineSnapShot request = at(number * period, true);
-            request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+            if (ofBurst) request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
             EXPECT_EQ(tm->SnapShot(both.dest.word(), request), 0);
+            // The burst comes in any case, and so may one behind it.
+            for (int armed = 0; !ofBurst && armed < 2; ++armed)
+                EXPECT_EQ(tm->SnapShot(both.dest.word(), at(0, false, 0)), 0);
             if (inTime) arrive("W3 t3");
             arrive("W4 t4", [](sMetaData& meta) { meta.ae.preBracket = 1; });
             arrive("W5 t5",
@@ -283,8 +295,9 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
     paired([&] {
         arrive("W1 t1");
         const std::function<void()> ends[] = {
-            [&] { arrive("W3", bracket(true)), arrive("W4 t4"); }, // the slave's is lost
-            [&] { arrive("W3 t3"); },                              // the master's
+            [&] { arrive("W3", bracket(true)), arrive("W4 t4"); },      // the slave's is lost
+            [&] { arrive("W3 t3"); },                                   // the master's
+            [&] { tm->MSControlEnable(0), tm->MSControlEnable(0b11); }, // they leave step
             [&] { EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0), 0); }};
         for (const auto& end : ends) {
             EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
