@@ -793,6 +793,21 @@ TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, ABurstOutlivesAChangeOfTheLeader) {
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const std::uint16_t leader : {wide, tele})
+        for (const unsigned later : {1, 3}) {
+            ASSERT_TRUE(it.lead_with(leader) && it.pass(8));
+            stills(wide).clear(), stills(tele).clear();
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                            leader, {.count = 3, .values = {-256, 0, 256}}) &&
+                        it.pass(later) && it.lead_with(tele - leader) && it.pass(20));
+            EXPECT_EQ(stills(leader).size(), 4u) << leader << " " << later;
+            EXPECT_EQ(stills(tele - leader).size(), 0u) << leader << " " << later;
+        }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFlashOutlivesItsPairsFallingInStep) {
     constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
     const auto step = [&](std::uint32_t inStep) {

@@ -90,7 +90,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void MembersDescribe();
     void SlaveEntryAdd(const Group::Member& slave);
     void MembersFile(bool capture);
-    bool IsCaptured(const Group::Member& member) const;
+    bool IsCaptured(const Group::Member& member);
     void PreviewsChoose(bool capture);
     void HostTagsWrite();
     void AssignPairedChannelsForPDE();

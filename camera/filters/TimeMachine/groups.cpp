@@ -188,14 +188,19 @@ void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
 }
 
 /// All sensors of a group take part in a burst or a flash, though the host may want its pictures
-/// from one camera only. That isn't the master if another has taken the lead since.
-bool CTimeMachineDorn::IsCaptured(const Group::Member& member) const {
+/// from one camera only. That isn't the master if another has taken the lead since: the camera's
+/// frames say so, but for a burst from before the cameras were in step.
+bool CTimeMachineDorn::IsCaptured(const Group::Member& member) {
     const sMetaData& meta = *member.meta;
     const bool leads = &member == group_.queued;
     if (multiCamsSync.owing != 0)
         return leads || (multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta));
     if (meta.tm.bFlashCapture) return meta.flash.kind != 0;
-    return leads || meta.tm.bCaptureNow || (IsBracketFrame(meta) && meta.ae.bracketFlag);
+    const auto is_ordered = [](const Group::Member& it) {
+        return IsBracketFrame(*it.meta) && it.meta->ae.bracketFlag;
+    };
+    return meta.tm.bCaptureNow || is_ordered(member) ||
+           (leads && std::ranges::none_of(group_.Members(), is_ordered));
 }
 
 /// A group stays one only if all of it is previewed, or all captured.

@@ -7,6 +7,9 @@ namespace {
 
 enum SensorRole : ic::u32 { sensor_alone, sensor_leads, sensor_follows };
 
+/// Whose pictures the host wants from a burst that all sensors take part in.
+enum BurstFlag : std::uint8_t { of_both = 1, of_this_camera = 2 };
+
 } // namespace
 
 // --- into step, and out of it --------------------------------------------------------------------
@@ -199,6 +202,8 @@ void CImageCaptureFiskePair::BracketRun() {
     const HeldBuffer held = std::move(bracketingRequest);
     sAEMetaDataExt& request = *held.as<sAEMetaDataExt>();
     const bool both = Camera(1 - bracketCam).IsRunning();
+    // Also if the other one leads before its end. Who only measures for both gives the leader's.
+    if (MeteredCam(bracketCam) == PreviewCam()) request.bracketFlag |= of_this_camera;
     BracketApply(bracketCam, request, both);
     PELLUM_TRACE(debugLevel_, " %s:  Bracketing request done", NameGet());
     if (request.bracketMode == AE_BRACKET_MODE_FLASH) return;
@@ -221,6 +226,7 @@ EITUpdateParams* CImageCaptureFiskePair::FollowerFrames(std::size_t follower,
                                                         const sAEMetaDataExt& request) {
     followerResult = request;
     followerResult.flashUpdate = followerResult.contextSwitchPending = 0;
+    followerResult.bracketFlag &= of_both;
     followerResult.updateFlags &= ~AE_REQUEST_FLASH;
     if (HasSlaveFrames(request) && request.bracketMode != AE_BRACKET_MODE_MULTI_CHANNEL)
         std::ranges::copy(request.pair.slaveFrames, followerResult.pair.masterFrames);
