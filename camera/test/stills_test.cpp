@@ -322,7 +322,12 @@ TEST_F(Stills, ASecondOrderOrAPreparationLeavesAFlashAsItIs) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 512}) &&
                 it.stream.wait_for_pictures(10));
     sCIspCmdChAEStrobeParamSet flash = {
-        .delay = 40, .manual = 1, .time = 5000, .analogGain = 512, .maxLoad = 0x10000};
+        .header = {.dest = {.chBitMask = 0b11, .group = 1}}, // though the other one is off
+        .delay = 40,
+        .manual = 1,
+        .time = 5000,
+        .analogGain = 512,
+        .maxLoad = 0x10000};
     const auto fires = [&] {
         return bool(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, flash));
     };

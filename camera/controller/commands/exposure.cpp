@@ -402,11 +402,13 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
     PELLUM_MESSAGE(level, "Flash param Skip %d delay %d multicam %d aux frame %d\n",
                    flash.skipCount, flash.delay, flash.multiCamera, flash.auxFrameType);
 
-    // The history has to know which cameras' stills belong together.
+    // The history has to know which cameras' stills belong together. It would wait for those of a
+    // camera that isn't in step.
+    const bool together = dest.group && call.controller.RunsInStep(ch);
     const auto group_set = [&](u32 mask) {
-        return dest.group ? call.controller.hTimeMachine->PropertyWrite(
-                                ch, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, mask)
-                          : 0;
+        return together ? call.controller.hTimeMachine->PropertyWrite(
+                              ch, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, mask)
+                        : 0;
     };
     if (const int rc = group_set(dest.chBitMask)) return rc;
     const sAEFlashManualExposure manual = {it.manual, it.skipCount, it.time, it.analogGain,
