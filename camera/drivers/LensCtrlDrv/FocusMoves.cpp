@@ -105,6 +105,7 @@ FocusMoves::u32 FocusMoves::Begin(u16 target, bool finalMove) {
     delta_ = startPosition_ - target;
     fraction_ = 0;
     steps_ = 0;
+    lastStep_.reset();
     landing_ = false;
     ramp_ = 0;
 
@@ -171,6 +172,7 @@ void FocusMoves::PlanStep() {
 
 void FocusMoves::Step() {
     lens_->SlewRateControlSet(hwSlewRate_);
+    lastStep_ = {lens_->CurrentPositionGet(), nextPosition_, aps_mode(channel_)};
     if (!owner_.FocusStep(nextPosition_, fraction_, std::abs(delta_) <= small_move))
         steps_ = most_steps;
     PELLUM_MESSAGE(object_.DbgLevelGet(), "%s: nextPos=%d, delay=%d, hwSlewRate %d, @0x%llx\n",
@@ -196,7 +198,15 @@ bool FocusMoves::StepAgain() {
 }
 
 void FocusMoves::StepDone() {
-    if (!StepAgain()) Arrived();
+    if (IsTaken() || !StepAgain()) Arrived();
+}
+
+/// The host has sent the lens to a height or a code since, and doesn't want the move's end any
+/// more. Another mode tells other positions, too, but only takes the lens over.
+bool FocusMoves::IsTaken() const {
+    const u16 position = lens_->CurrentPositionGet();
+    return lens_->HasGcol() && lastStep_ && lastStep_->mode == aps_mode(channel_) &&
+           position != lastStep_->from && position != lastStep_->to;
 }
 
 // --- rest and back -------------------------------------------------------------------------------

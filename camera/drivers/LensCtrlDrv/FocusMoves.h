@@ -88,6 +88,7 @@ class FocusMoves {
     void PlanStep();
     void Step();
     bool StepAgain();
+    bool IsTaken() const;
     void StepDone();
     void ParkStepDone();
     void Wake();
@@ -111,6 +112,11 @@ class FocusMoves {
     u16 nextPosition_ = 0, fraction_ = 0;
     u32 delay_ = 0; ///< µs, after the next step
     u32 steps_ = 0;
-    bool landing_ = false;   ///< it has come to infinity, and the actuator parks it
-    std::uint64_t ramp_ = 0; ///< ns that the actuator has asked for, to park or to wake
+    struct LastStep {
+        u16 from, to;
+        u32 mode;
+    };
+    std::optional<LastStep> lastStep_; ///< towards this target
+    bool landing_ = false;             ///< it has come to infinity, and the actuator parks it
+    std::uint64_t ramp_ = 0;           ///< ns that the actuator has asked for, to park or to wake
 };

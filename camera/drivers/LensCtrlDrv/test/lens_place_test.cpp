@@ -272,11 +272,13 @@ class Camera final : FocusMoves::Owner {
 
     double lowest = 1e9, highest = -1e9;
     bool has_frames = true;
+    std::function<void()> meanwhile; ///< once, when the next move has begun
 
   private:
     void move(std::uint16_t position, bool last) {
         moves_.Start(*lens_.focus, position, last);
         while (moves_.Active()) {
+            if (const auto act = std::exchange(meanwhile, {})) act();
             const int wait = static_cast<int>(delay_ / 1'000'000) + 1;
             runs_ ? run(wait) : pellum::port::sleep(wait);
             moves_.DelayDone();
@@ -864,6 +866,43 @@ TEST_F(LensPlace, APositionTakesTheLensBackWhateverHasMovedIt) {
                         EXPECT_NEAR(go(), place, 3) << kind.name << ", " << mode << ", " << name;
                     }
                 }
+            }
+            leave(kind);
+        }
+    });
+}
+
+TEST_F(LensPlace, WhatIsAskedForDuringAMoveCounts) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                CLensCtrlDrv& loops = camera.loops();
+                const auto place = [&](std::uint16_t position) {
+                    camera.go(position);
+                    camera.run(300);
+                    return camera.height();
+                };
+                loops.ApsModeSet(LC_APS_MODE_CODE);
+                const auto code = static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250);
+                loops.ApsActuatorSet(code);
+                camera.run(300);
+                const double by_code = camera.height();
+                place(60);
+                camera.meanwhile = [&] { loops.ApsActuatorSet(code); };
+                EXPECT_NEAR(place(100), by_code, 3) << kind.name;
+
+                loops.ApsModeSet(LC_APS_MODE_GCOL);
+                camera.meanwhile = [&] { loops.ApsPositionSet(fixed(180)); };
+                EXPECT_NEAR(place(60), 180, 5) << kind.name;
+                const double there = place(100);
+                place(200);
+                loops.ApsModeSet(LC_APS_MODE_CODE);
+                camera.meanwhile = [&] { loops.ApsModeSet(LC_APS_MODE_GCOL); };
+                EXPECT_NEAR(place(100), there, 3) << kind.name;
             }
             leave(kind);
         }
