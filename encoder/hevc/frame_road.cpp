@@ -240,10 +240,10 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
         referenceSets.BeginFrame(EncCommParams);
     }
     if (!TakeFrame(request, pipeContext)) return false;
-    HEVC_Slice(command.slice).inferAbsentFields(sps, pps);
+    if (ManagesPictures() && !ChooseReferences(request, run)) return false;
+    HEVC_Slice(command.slice).inferAbsentFields(sps, pps); // which depend on the slice's type
     // The pipe knows the picture's chroma offsets only.
     command.slice.slice_cb_qp_offset = command.slice.slice_cr_qp_offset = 0;
-    if (ManagesPictures() && !ChooseReferences(request, run)) return false;
     // A decoder must not take over motion that the pipe hasn't got.
     if (!run.IsIntra() && command.picture.coLocatedSource == 0)
         command.slice.slice_temporal_mvp_enabled_flag = 0;

@@ -184,6 +184,22 @@ TEST_F(HevcRegisters, TakeOverMotionOnlyFromAPictureThatTheFrameRefersTo) {
     }
 }
 
+/// A host can't tell a frame's type when the firmware chooses it.
+TEST_F(HevcRegisters, TakeOverMotionFromTheListThatTheHostNames) {
+    chip::SessionSettings settings =
+        with([](uCMirelCmd& init) { init.hevcInit.sps.sps_temporal_mvp_enabled_flag = 1; },
+             [](uCMirelCmd& it) {
+                 it.hevcEncode.slice.slice_temporal_mvp_enabled_flag = 1;
+                 it.hevcEncode.slice.collocated_from_l0_flag = 0;
+             });
+    settings.b_frames = 1;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(3) && recording.stop());
+    const std::uint32_t header = hardware.peek(reg::hevc::SliceHeader); // of the B frame
+    EXPECT_EQ(reg::hevc::slice::temporalMvp.of(header), 1u);
+    EXPECT_EQ(reg::hevc::slice::collocatedFromL0.of(header), 0u);
+}
+
 /// The host may have no buffers for more.
 TEST_F(HevcRegisters, WriteTheSearchsResultsOnceForAPictureInTwoSlots) {
     for (const bool isStage : {false, true}) {
