@@ -110,23 +110,21 @@ void HEVC_VPS::vps_extension() {
     if (!writer_.within(numOutputLayerSets, kMaxSets)) return;
     output_layer_sets(numLayerSets, numOutputLayerSets, numLayersInIdList);
 
-    writer_.write_ue(extension.vps_num_rep_formats_minus1);
-    for (std::uint32_t i = 0; i <= extension.vps_num_rep_formats_minus1; ++i) {
-        writer_.write_u(std::uint16_t(extension.pic_width_vps_in_luma_samples), 16);
-        writer_.write_u(std::uint16_t(extension.pic_height_vps_in_luma_samples), 16);
-        writer_.write_flag(0); // chroma_and_bit_depth_vps_present_flag
-        writer_.write_flag(0); // conformance_window_vps_flag
-    }
+    writer_.write_ue(0); // vps_num_rep_formats_minus1: the record has one, for all layers
+    writer_.write_u(std::uint16_t(extension.pic_width_vps_in_luma_samples), 16);
+    writer_.write_u(std::uint16_t(extension.pic_height_vps_in_luma_samples), 16);
+    writer_.write_flag(0); // chroma_and_bit_depth_vps_present_flag
+    writer_.write_flag(0); // conformance_window_vps_flag
     writer_.write_flag(extension.max_one_active_ref_layer_flag, extension.vps_poc_lsb_aligned_flag);
     writer_.write_flag(0); // poc_lsb_not_present_flag of the second layer
     for (std::uint32_t set = 1; set < numOutputLayerSets; ++set) {
-        writer_.write_flag(extension.sub_layer_flag_info >> set & 1);
+        writer_.write_flag(0); // sub_layer_flag_info_present_flag
         writer_.write_ue(params_.vps_max_dec_pic_buffering_minus1[0]);
         writer_.write_ue(params_.vps_max_num_reorder_pics[0]);
         writer_.write_ue(params_.vps_max_latency_increase_plus1[0]);
     }
     writer_.write_ue(extension.direct_dep_type_len_minus2);
-    writer_.write_flag(extension.direct_dependency_all_layers_flag);
+    writer_.write_flag(0); // direct_dependency_all_layers_flag
     writer_.write_ue(0);   // vps_non_vui_extension_length
     writer_.write_flag(0); // vps_vui_present_flag
 }

@@ -432,6 +432,8 @@ TEST(EveryField, ofTheVideoParameterSetsSecondLayerStandsInOrder) {
     extension.layer_id_in_nuh[1] = 1;
     extension.dimension_id[1][0] = 1;
     extension.vps_num_profile_tier_level_minus1 = 9;
+    extension.vps_num_rep_formats_minus1 = extension.direct_dependency_all_layers_flag = 1;
+    extension.sub_layer_flag_info = 1 << 1;
     extension.pic_width_vps_in_luma_samples = 640;
     extension.pic_height_vps_in_luma_samples = 480;
     std::string expected = R"(
