@@ -223,7 +223,7 @@ void CImageCaptureFiskeDualFront::FSMMasterErrHandleRestart(CImageCaptureFiskePa
 
 std::size_t CImageCaptureFiskeDualFront::RolesAssign() {
     flashCam = PreviewCam();
-    PeriodSet(flashCam, true);
+    PeriodSet(masterCamPreview, true); // the other one keeps the host's, also while it is alone
 
     short x = 0, y = 0;
     Camera(masterCam).hSensor->OpticalCenterGet(&x, &y);

@@ -702,6 +702,20 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
         0);
 }
 
+TEST_F(Pair, AColourCameraLeavesOutFramesAsToldWhileTheInfraredOneLeads) {
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            write(PairFilter::PREVIEW_MASTER, 3);
+            write(PairFilter::FRAME_PERIOD, 3);
+            start();
+            pass(12, 1);
+            EXPECT_EQ(gaps(1), 0u);
+            EXPECT_EQ(gaps(0), 2 * (seen[0].size() - 1));
+        },
+        0);
+}
+
 TEST_F(Pair, ItIsLedByNobodyOfTheLastSession) {
     with_pair([&] {
         write(PairFilter::PREVIEW_MASTER, 1);
