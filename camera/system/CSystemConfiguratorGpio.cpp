@@ -208,7 +208,9 @@ void CSystemConfigurator::GpioInfo() {
 std::uint64_t CSystemConfigurator::SpecialFn(std::uint64_t code, std::uint64_t a, std::uint64_t b,
                                              std::uint64_t) {
     const auto gpio = static_cast<unsigned int>(a);
-    if (code == debug_set) {
+    if ((code == debug_set || code == debug_read) && a >= gpioCfg_.map.size()) {
+        PELLUM_ERROR(debugLevel_, "gpio %d not exist!\n", gpio); // few boards have a map
+    } else if (code == debug_set) {
         GpioSet(gpio, b != 0);
     } else if (code == debug_read) {
         CLogger::Print("gpio(%d) = %d\n", gpio, GpioRead(gpio));

@@ -144,13 +144,13 @@ constexpr std::uint32_t bus_1 = 1 << 1;
 // clang-format off
 constexpr Board boards[] = {
     { 80,  83, cameras_80,  rear_pair,  all_fast,         resets_80,  clocks_80,      display, 500, none, input_5, spmi},
-    {160, 160, cameras_160, rear_pair,  default_buses,    resets_160, default_clocks, bosk,    400, q5x, false, false, bus_1},
+    {160, 160, cameras_160, rear_pair,  default_buses,    resets_160, default_clocks, bosk,    400, isp_only, false, false, bus_1},
     {161, 161, cameras_161, rear_pair,  default_buses,    resets_160, default_clocks, bosk,    400},
     {162, 162, cameras_162, both_pairs, all_fast,         resets_160, default_clocks, display, 500},
     {164, 164, cameras_162, rear_pair,  all_fast,         resets_160, default_clocks, display, 500},
-    {167, 170, cameras_167, rear_pair,  all_fast,         resets_80,  clocks_80,      display, 500, q5x, input_5},
-    {180, 183, cameras_180, rear_pair,  {s2, s1, s2, s2}, resets_180, clocks_180,     display, 400, q5x, input_5},
-    {194, 195, cameras_194, both_pairs, all_fast,         resets_194, clocks_194,     display, 500, isp_only},
+    {167, 170, cameras_167, rear_pair,  all_fast,         resets_80,  clocks_80,      display, 500, isp_only, input_5},
+    {180, 183, cameras_180, rear_pair,  {s2, s1, s2, s2}, resets_180, clocks_180,     display, 400, isp_only, input_5},
+    {194, 195, cameras_194, both_pairs, all_fast,         resets_194, clocks_194,     display, 500, q5x},
     {196, 196, cameras_196, both_pairs, all_fast,         resets_196, clocks_194,     bosk,    500},
     {  0, ~0u, default_cameras, rear_pair, default_buses, default_resets, default_clocks, unknown, 400},
 };

@@ -26,7 +26,7 @@ struct Board {
     ByChannel<std::uint32_t> clock_lines;
     FrontStrobe front_strobe;
     std::uint32_t strobe_ntc_mV;
-    Gpios gpios = Gpios::q5x;
+    Gpios gpios = Gpios::isp_only;
     bool interrupts_on_input_5 = false;
     bool has_spmi = false;
     std::uint32_t buses_not_probed = 0; ///< for the power chip; a bit each

@@ -65,6 +65,7 @@ TEST_F(PoweredBoard, LeavesNothingToFindWhenItIsOff) {
 }
 
 TEST_F(PoweredBoard, StartsAndShutsDownWithoutAPowerChip) {
+    offer.platform = 194;
     board.bus(0).connect(board.power_chip_address, nullptr);
     powered([&](Configurator& system) {
         EXPECT_THAT(said(), testing::AllOf(HasSubstr("ERROR: Power Supply Driver not found!\n"),

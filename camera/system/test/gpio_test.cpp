@@ -5,7 +5,13 @@ namespace camera::test {
 namespace {
 
 using testing::ElementsAre;
-using Gpios = PoweredBoard;
+/// On a board that has names for them.
+struct Gpios : PoweredBoard {
+    Gpios() {
+        offer.platform = 194;
+        board.wire_as(194);
+    }
+};
 
 TEST_F(Gpios, ASharedOneSwitchesOnFirstUseAndLastRelease) {
     powered([&](Configurator& system) {
@@ -52,6 +58,10 @@ TEST_F(Gpios, TheDebugAgentReachesThem) {
         system.SpecialFn(9918, 0x20180323, 0, 0);
         EXPECT_THAT(said(), HasSubstr("20: {GPIODrvPirol.00 shared},           "
                                       "Q5x_CAMPMU_TO_STROBE_DRIVER_HWEN   1\n"));
+        for (const unsigned code : {9910, 9911}) {
+            system.SpecialFn(code, 26, 1, 0);
+            EXPECT_THAT(said(), HasSubstr("gpio 26 not exist!"));
+        }
     });
 }
 
