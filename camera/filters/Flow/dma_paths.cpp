@@ -239,10 +239,7 @@ bool has_scaled_streams(const Job& job) {
 
 // --- replay and pyramid sources ------------------------------------------------------------------
 
-template <int plane>
-int replay_channel(const Job& job) {
-    return (job.pyramidConfig.bPyramidEn ? 160 : 151) + plane;
-}
+int replay_chroma(const Job& job) { return input_channel(job) + 1; }
 bool replays(const Job& job) { return job.Selects(FLOW_OUT_STRM_BESPROC); }
 
 Moved pyramid_input(const Job& job) {
@@ -397,8 +394,8 @@ constexpr Path yuv_vision[] = {
     detector[0], detector[1],
 };
 constexpr Path replay_in[] = {
-    {"replayLumaIn", replay_channel<0>,    no_bit, replayed,         0, input},
-    {"replayChromaIn", replay_channel<1>,  no_bit, replayed,         1, input, input_has_chroma},
+    {"replayLumaIn", input_channel,        no_bit, replayed,         0, input},
+    {"replayChromaIn", replay_chroma,      no_bit, replayed,         1, input, input_has_chroma},
 };
 constexpr Path scaler_bypass[] = {
     {"lumaIn",       147,                  no_bit, IN_FRAME,         0, whole_input},
