@@ -49,13 +49,14 @@ void PendingOutputsEnable(sAlgoControlChDescr& d, u32 frame) {
 }
 
 /// The second scaler can't make its output and the pyramid's base in one go: the output is too
-/// large, or would lose every second row of its chroma. The step for that reads the output, but not
-/// a compressed one.
+/// large, or would lose every second row of its chroma. The step for that reads the output, which
+/// must have chroma, and not be compressed.
 bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
     const BESParams& bes = d.paramBES;
     const sBTRect& crop = meta.zoom.windows.outputCrop[1];
     const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
     return bes.pyrEnableChroma && bes.outEnable[1] && !bes.output[1].cmpEnable && can_be_halved &&
+           bes.output[1].outFormat != BES_PROC_OUTPUT_Y &&
            (bes.output[1].outFormat == BES_PROC_OUTPUT_YCC422_2PLANE ||
             bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
 }
@@ -70,7 +71,8 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, eFrameKind kind)
     meta.out.blurRequest = meta.af.newStats[focus_by_blur];
     meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);
     const bool has_output = bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.ycc_tap(still);
-    meta.proc.genPyramid = !still && meta.masterCamPreview && bes.pyrEnable && has_output &&
+    meta.proc.genPyramid = !still && !is_from_memory(meta) && meta.masterCamPreview &&
+                           bes.pyrEnable && has_output &&
                            (meta.out.vioEnable || meta.out.pyramidEnable || meta.out.blurEnable);
     meta.proc.bGenHuemap = meta.hr.on;
 
@@ -157,7 +159,8 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
     ++d.bufRecvd;
     meta.proc.arrivalTime = IspTimeCodeGet();
     if (meta.format.path == STREAMING_MODE_REPROCESS)
-        extra.kind = shared_->reprocessAsStill ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
+        extra.kind = shared_->reprocessAsStill && !d.paramBES.bVIOReplay ? FRAME_KIND_STILL
+                                                                         : FRAME_KIND_PREVIEW;
     const bool still = extra.kind == FRAME_KIND_STILL;
     if (still) shared_->syncStillMask = extra.syncMask;
     PELLUM_MESSAGE(level_for(still, *shared_),

@@ -143,7 +143,7 @@ class FrameSetup {
     void AuxScalerSet();
     void ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size, const BESParams::Output& as);
     void PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESParams::Output& as);
-    void PyramidLevelsSet(const BESParams::Output& as, sSize16 size, u32 levels);
+    void PyramidLevelsSet(sSize16 size, u32 levels, bool hasChroma);
     void BESReport(const sBTRect& mainCrop);
 
     // --- warps.cpp ---

@@ -79,7 +79,7 @@ void FrameSetup::BESSetup() {
                   bes.interleave);
     bes.interleave = false;
     block.EnableScaler(true, main_scaler);
-    block.EnableScaler(!frame.from_memory() || bes.bVIOReplay, aux_scaler);
+    block.EnableScaler(true, aux_scaler);
     if (frame.from_memory()) BESReplay();
     if (!frame.general()) OutputsCheck();
 
@@ -100,16 +100,12 @@ void FrameSetup::BESSetup() {
         if (bes.outEnable[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0])
             mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;
-        const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
         // A replayed picture takes an output's place, and only its pyramid is made.
-        const std::size_t base = frame.from_memory() && !bes.outEnable[0] ? 1 : 0;
-        if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
-            d.bGenPyramid = false;
-        else if (bes.makes(1) && !frame.from_memory())
+        const std::size_t base = bes.bVIOReplay && !bes.outEnable[0] ? 1 : 0;
+        if (!frame.still() && bes.makes(1) && !bes.bVIOReplay)
             AuxScalerSet();
-        else if (d.bGenPyramid && noi.streamYCCTapEnable && tap_format)
-            PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)},
-                           bes.outEnable[base] ? bes.output[base] : *tap_format);
+        else if (d.bGenPyramid && noi.streamYCCTapEnable)
+            PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)}, bes.output[base]);
         else if (d.bGenPyramid && bes.outEnable[base])
             PyramidBaseSet(ScalingOf(base).first, size_of(bes.output[base]), bes.output[base]);
     }
@@ -131,10 +127,15 @@ void FrameSetup::BESSetup() {
     BESReport(mainCrop);
 }
 
-/// The outputs become those of the recording, if the picture allows it.
+/// The outputs become those of the recording, if the picture allows it. Of the second one only the
+/// crop is recorded.
 void FrameSetup::BESReplay() {
     if (hostInput == nullptr || hostOutput == nullptr || hostOutput->filled != filled_by_scalers)
         return;
+    const sBTRect second = widened(hostInput->validRect);
+    if (lies_within(second, bes.inWidth, bes.inHeight) &&
+        ScalerTakes(second, size_of(bes.output[1])))
+        bes.cropRect[1] = second;
     const bool of_still =
         hostOutput->validRectYuv[2].width != 0 && hostOutput->validRectYuv[2].height != 0;
     const sBTRect crop =
@@ -194,16 +195,11 @@ void FrameSetup::AuxScalerSet() {
     ScalerSet(aux_scaler, crop, size_of(out), out);
     // A step of its own makes the pyramid, if there is one.
     if (!d.bGenPyramid || d.currMultiStepInfo.msMode == MULTI_STEP_MODE_PYRAMID) return;
-    // The channel that keeps the output's chroma for the pyramid can't compress it, and has only
-    // every second row.
-    if (bes.pyrEnableChroma && (out.cmpEnable || out.outFormat == BES_PROC_OUTPUT_YCC422_2PLANE))
-        return;
-    if (!bes.pyrEnableChroma ||
-        (out.outWidth <= crop.width / 2 && out.outHeight <= crop.height / 2))
-        return PyramidLevelsSet(out, size_of(out), bes.pyrNumberOfLevels);
-    CLogger::Error("WRN: ", __FILE__, __LINE__,
-                   "PyramidEn=%d but less than 2x downscale is used,ch=%ld,frame=%d!", 1, d.channel,
-                   meta.frameCount);
+    // The output's chroma becomes the pyramid's first level of it: that is never compressed, and
+    // lacks every second row. The scaler must halve the picture for it.
+    const bool has_chroma = !out.cmpEnable && out.outFormat != BES_PROC_OUTPUT_YCC422_2PLANE &&
+                            out.outWidth <= crop.width / 2 && out.outHeight <= crop.height / 2;
+    PyramidLevelsSet(size_of(out), bes.pyrNumberOfLevels, has_chroma);
 }
 
 /// The auxiliary scaler's own output is the first level below `base`.
@@ -220,23 +216,28 @@ void FrameSetup::PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESPara
     BESParams::Output plain = as;
     plain.paddingRows = 0;
     plain.cmpEnable = false;
-    // Those who look at the levels need no more than 8 bits.
     plain.outFormat = BES_PROC_OUTPUT_YCC420;
-    plain.packType = BES_PROC_OUTPUT_UNPACKED;
     ScalerSet(aux_scaler, crop, half, plain);
-    PyramidLevelsSet(plain, {u16(2 * half.width), u16(2 * half.height)},
-                     std::max<u32>(bes.pyrNumberOfLevels, 1) - 1);
+    PyramidLevelsSet({u16(2 * half.width), u16(2 * half.height)},
+                     std::max<u32>(bes.pyrNumberOfLevels, 1) - 1,
+                     !bes.bVIOReplay || as.outFormat != BES_PROC_OUTPUT_Y);
 }
 
-void FrameSetup::PyramidLevelsSet(const BESParams::Output& as, sSize16 size, u32 levels) {
+/// Those who look at the levels need no more than 8 bits.
+void FrameSetup::PyramidLevelsSet(sSize16 size, u32 levels, bool hasChroma) {
     constexpr u32 most = 4;
-    bes.pyramid = {
-        dma_format_of(as.outFormat), eFEPixelPackType{as.packType}, size.width, size.height, true,
-        bes.pyrEnableChroma,         bes.pyrNumberOfLevels};
-    drv.hBESDrv.SetAuxSclPyrConfig(true, bes.pyrEnableChroma, std::min(levels, most));
+    const bool chroma = bes.pyrEnableChroma && hasChroma;
+    bes.pyramid = {DMA_PIXEL_FORMAT_YCC4208_2PLANE,
+                   FE_PIXEL_UNPACKED,
+                   size.width,
+                   size.height,
+                   true,
+                   chroma,
+                   bes.pyrNumberOfLevels};
+    drv.hBESDrv.SetAuxSclPyrConfig(true, chroma, std::min(levels, most));
     for (u32 i = 0; i < std::min(levels, most); ++i) {
         d.dmaEnable[DMA_PYRAMID_LUMA + i] = true;
-        d.dmaEnable[DMA_PYRAMID_CHROMA + i] = bes.pyrEnableChroma;
+        d.dmaEnable[DMA_PYRAMID_CHROMA + i] = chroma;
     }
 }
 

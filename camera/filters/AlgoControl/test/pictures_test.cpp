@@ -9,6 +9,7 @@
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/filters/DPCPROC/settings.h"
+#include "camera/wire/properties.h"
 #include "pellum/buffers/CBufferPoolDiscrete.h"
 
 #include <random>
@@ -249,7 +250,7 @@ TEST_F(AlgoPictures, ASecondOutputHasAllRowsOfItsChromaBesideAPyramid) {
             const auto* const red =
                 static_cast<const std::uint8_t*>(picture->DataPointer(1)) + 11 * width / 16 + 1;
             EXPECT_NEAR(red[(height - 1) * Output::stride], red[0], 1);
-            EXPECT_EQ(channel.Descriptor().paramBES.pyramid.bPyramidEn, part == 2)
+            EXPECT_EQ(channel.Descriptor().paramBES.pyramid.bChromaPyrEn, part == 2)
                 << "so small a picture can't be halved in a step of its own";
         }
     });
@@ -316,9 +317,10 @@ struct CompressedBuffers {
 TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
     constexpr int compressed_luma[] = {154, 162};
     std::optional<chip::isp::Plane> written[2];
-    std::uint32_t jobs = 0;
+    std::uint32_t pyramids = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
-        ++jobs;
+        constexpr int first_level = 168;
+        pyramids += job.is_enabled(first_level);
         for (std::size_t i = 0; i < std::size(written); ++i)
             if (job.is_enabled(compressed_luma[i]))
                 written[i] = chip::isp::plane_of(job.bank, compressed_luma[i]);
@@ -349,18 +351,16 @@ TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
             }
         }
         // The channel that would keep such a picture's chroma for the pyramid can't compress.
-        // Beside so large an output the second scaler can't make one, and nobody else can read it.
         CPipelineDecimationService::instance->TableSelect(0, 30);
         CPipelineDecimationService::instance->AddOrModifyOneConfig(
             std::uint16_t(algo::Slot::pyramid), 1, 1);
         channel->algo.AuxSclPyrConfig(0, true, true, 3);
-        const std::uint32_t before = jobs;
         for (const sBTRect& crop : {AlgoChannel::whole, sBTRect{0, 0, 400, 300}}) {
             const Output output = channel->Process(
                 [&](sMetaData& meta) { meta.zoom.windows.outputCrop[IMAGE_BE_OUTPUT_1] = crop; });
             EXPECT_TRUE(output.message.buffers[FLOW_FRAME_STREAM1]) << crop.width;
         }
-        EXPECT_EQ(jobs, before + 2);
+        EXPECT_EQ(pyramids, 2u) << "of its luma";
         channel->Stop();
     });
 }
@@ -635,6 +635,89 @@ std::vector<std::byte> block_of(const Output& output) {
     const CBuffer& block = *output.message.buffers[FLOW_FRAME_HOST_METADATA].get();
     const auto* const first = static_cast<const std::byte*>(block.DataPointer());
     return {first, first + block.Size()};
+}
+
+/// Whether the frame is new, comes back raw, or comes back finished for its pyramid.
+TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
+    static constexpr sBTRect crop = {168, 108, 768, 576};
+    constexpr struct {
+        eBESProcOutputFormat format;
+        eBESProcOutputPackType packType;
+    } formats[] = {{BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_UNPACKED},
+                   {BES_PROC_OUTPUT_YCC420_10, BES_PROC_OUTPUT_UNPACKED},
+                   {BES_PROC_OUTPUT_YCC420_10, BES_PROC_OUTPUT_PACKED},
+                   {BES_PROC_OUTPUT_YCC422, BES_PROC_OUTPUT_UNPACKED},
+                   {BES_PROC_OUTPUT_YCC422_2PLANE, BES_PROC_OUTPUT_UNPACKED},
+                   {BES_PROC_OUTPUT_Y, BES_PROC_OUTPUT_UNPACKED}};
+    std::vector<std::pair<int, chip::isp::Plane>> written;
+    bool fed = true;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        constexpr std::size_t main_scaler = 26, second_scaler = 27;
+        constexpr int all[] = {158, 159, 166, 167, 168, 169, 170, 171, 172, 173, 174, 175};
+        fed = fed && job.is_enabled(job.input());
+        for (const int it : all)
+            if (job.sections[it < 160 ? main_scaler : second_scaler] && job.is_enabled(it))
+                written.emplace_back(it, chip::isp::plane_of(job.bank, it));
+    };
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControlFiske& algo = channel.algo;
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::pyramid), 1, 1);
+        algo.AuxSclPyrConfig(0, true, true, 3);
+        const Columns scene = channel.Process(colourful).columns();
+        TestPool pool(1, 2, Output::stride * channel.height, Output::stride);
+        const HeldBuffer picture = pool.Take();
+        const auto check = [&](std::size_t pictures, std::size_t levels) {
+            EXPECT_TRUE(std::exchange(fed, true));
+            for (const auto& [number, it] : std::exchange(written, {})) {
+                const bool is_chroma = number % 2,
+                           is_level = it.format >= DMA_PIXEL_FORMAT_COMPONENT8;
+                const int pair = is_chroma || it.format == DMA_PIXEL_FORMAT_YCC4228_1PLANE;
+                const chip::isp::PixelReader plane(machine, it);
+                SCOPED_TRACE(number);
+                EXPECT_NEAR(plane.get(0, 0) >> 8, scene[1][is_chroma], 1);
+                EXPECT_NEAR(plane.get(it.right - 1 - pair, it.bottom - 1) >> 8, scene[6][is_chroma],
+                            1);
+                if (is_chroma) continue;
+                EXPECT_TRUE(!is_level || (it.bits == 8 && !it.packed));
+                --(is_level ? levels : pictures);
+            }
+            EXPECT_EQ(pictures, 0u);
+            EXPECT_EQ(levels, 0u);
+        };
+        written.clear();
+        for (const bool first : {false, true})
+            for (const auto& [format, packType] : formats)
+                for (const std::uint16_t part : {3, 1}) {
+                    SCOPED_TRACE(testing::Message() << first << format << packType << part);
+                    const std::uint16_t width = part == 1 ? 576 : 192, height = width * 3 / 4;
+                    algo.OutputFormatSet(0, format, packType, IMAGE_BE_OUTPUT_1, false);
+                    algo.OutputSizeSet(0, width, height, 0, height, IMAGE_BE_OUTPUT_1);
+                    algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, first, 0);
+                    algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+                    const std::vector<std::byte> block =
+                        block_of(channel.Process([](sMetaData& meta) {
+                            colourful(meta);
+                            std::ranges::fill(meta.zoom.windows.outputCrop, crop);
+                        }));
+                    check(1 + first, 3);
+
+                    EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
+                    check(1 + first, 0);
+
+                    channel.output = picture.get();
+                    EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
+                    check(1, 0);
+                    algo.YUVReplayEnable(0, true);
+                    algo.PropertyWrite(0, property::reprocess_as_still, true);
+                    EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
+                    algo.PropertyWrite(0, property::reprocess_as_still, false);
+                    check(0, first || part == 1 ? 3 : 0);
+                    algo.YUVReplayEnable(0, false);
+                    channel.output = nullptr;
+                }
+    });
 }
 
 TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
