@@ -379,7 +379,7 @@ void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
                        d.channel, job.info.frameCount, to->cmpSizeSif);
     const BESParams& bes = d.paramBES;
     const auto compresses = [&](std::size_t output) {
-        return bes.outEnable[output] && bes.output[output].cmpEnable;
+        return bes.outEnable[output] && is_compressed(bes.output[output], job.meta);
     };
     const struct {
         const char* name;

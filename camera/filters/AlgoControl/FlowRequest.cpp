@@ -168,7 +168,9 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
     Streams streams = {};
     const auto add = [&](const BESParams::Output& out, sRect16 at, u8 scaler) {
         sFlowBaseOutStrmConfig& it = streams.config[streams.count++];
-        it = one_stream(at, dma_format_of(out.outFormat), out.packType, out.cmpEnable).config[0];
+        it = one_stream(at, dma_format_of(out.outFormat), out.packType,
+                        is_compressed(out, frame.meta))
+                 .config[0];
         it.paddingRows = static_cast<u8>(out.paddingRows);
         it.strmId = it.scalerId = scaler & 1;
     };

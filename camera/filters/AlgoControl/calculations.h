@@ -53,6 +53,10 @@ constexpr u8 scaler_for(eBESProcOutputFormat format) {
 std::optional<BESParams::Output> ycc_output_of(u32 code);
 /// What the host wants of a raw picture of its own.
 BESParams::Output general_output_of(const sMetaData& meta);
+/// The buffer that a frame of the host's brings is a plain one.
+constexpr bool is_compressed(const BESParams::Output& out, const sMetaData& meta) {
+    return out.cmpEnable && !meta.out.bReprocess;
+}
 
 /// In 16-bit values: six for each cell of two by two pixels of the short exposure.
 constexpr sSize16 hue_map_size(const RawParams& raw, const sHighResMeta& hr) {

@@ -176,7 +176,7 @@ void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
         u16(crop.width), u16(crop.height), size.width, size.height, as.paddingRows, as.outFormat,
         as.chromaOffsetH, as.chromaOffsetV, scaler, true, bes.sharpnessKnob, input, false);
     drv.hBESDrv.SetBesProcTileConfig(scaler, is_420(as.outFormat), is_420(as.outFormat),
-                                     as.cmpEnable);
+                                     is_compressed(as, meta));
 }
 
 /// Answers the crop.

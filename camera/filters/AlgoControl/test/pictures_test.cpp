@@ -706,6 +706,8 @@ TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
                     EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
                     check(1 + first, 0);
 
+                    // The host may bring a buffer, which is a plain one.
+                    algo.OutputFormatSet(0, format, packType, IMAGE_BE_OUTPUT_1, true);
                     channel.output = picture.get();
                     EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
                     check(1, 0);
