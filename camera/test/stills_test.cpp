@@ -526,6 +526,9 @@ TEST_F(StillsOfTwoExposures, NeedTheSecondInMemoryThoughPreviewsGoWithout) {
         const std::uint64_t begin = machine.now();
         ASSERT_TRUE(stream.wait_for_pictures(20));
         EXPECT_LT(machine.now() - begin, 24'000 * 22 * 34);
+        // Their buffers are made for one mode.
+        EXPECT_FALSE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(
+            wide, {.property = property::sifr_mode, .value = !only_stills}));
         EXPECT_TRUE(stream.take_still() && stream.stop());
     }
 }

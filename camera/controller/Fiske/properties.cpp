@@ -128,6 +128,14 @@ int sensor_interface(Access& it) {
     return capture(it);
 }
 
+/// The buffers are made for one mode.
+int second_exposure_mode(Access& it) {
+    if (it.channel.IsBusy()) return it.Refuse("frames are flowing");
+    const int rc = capture(it);
+    if (rc == 0) it.channel.sifrMode = it.value, it.channel.stillBufferCount = 1;
+    return rc;
+}
+
 int snapshot(Access& it) {
     sTimeMachineSnapShot request = {};
     request.numOfReqFrames = 1;
@@ -330,6 +338,7 @@ constexpr Route routes[] = {
     {[](Access& it) { return pass(it, CRPCClient::instance); }, {{0x1600, 0x16FF}}, {{0x1600, 0x16FF}}},
 
     // The capture.
+    {second_exposure_mode, {{sifr_mode}}},
     {capture, {{0x0500, 0x0504}, {0x0507}, {0x0509, 0x050A}, {0x050C, 0x050E}, {0x0510, 0x0516}, {0x0521}, {0x0528}, {0x0530},
                {0x0532, 0x0544}, {0x0551, 0x0553}, {0x0558, 0x0559}, {0x0570, 0x0573}, {0x0580}, {0x0599}, {0x05A0, 0x05A4},
                {0x05B0}, {0x05C0}, {0x05D0, 0x05D7}, {0x070F}, {0x071A, 0x071D}, {0x0731}, {0x0735}, {0x0E00}, {0x3000}, {0x3101, 0x3108}},

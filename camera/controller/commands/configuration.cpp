@@ -200,14 +200,7 @@ int streaming_mode_set(BaseCall& call, const wire::Value<wire::u16>& mode) {
 int camera_control(BaseCall& call, const wire::Pair<wire::u32>& it) {
     constexpr std::uint32_t properties[] = {0x50A, 0x1402, 0x53C, property::sifr_mode};
     if (it.first >= std::size(properties)) return 0;
-    const bool sifr = properties[it.first] == property::sifr_mode;
-    if (sifr && call.channel.IsBusy()) return call.Refuse("frames are flowing");
-    const int rc = call.controller.PropertyWrite(call.channel.id, properties[it.first], it.second);
-    if (rc == 0 && sifr) {
-        call.channel.sifrMode = it.second;
-        call.channel.stillBufferCount = 1;
-    }
-    return rc;
+    return call.controller.PropertyWrite(call.channel.id, properties[it.first], it.second);
 }
 
 int scene_classes_set(BaseCall& call, const wire::Value<sCIspSceneClasses>& classes) {
