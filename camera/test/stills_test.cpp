@@ -529,6 +529,15 @@ TEST_F(StillsOfTwoExposures, NeedTheSecondInMemoryThoughPreviewsGoWithout) {
         // Their buffers are made for one mode.
         EXPECT_FALSE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(
             wide, {.property = property::sifr_mode, .value = !only_stills}));
+        // A burst is faster than its stills are made.
+        sCIspCmdChUnifiedBracketingParamsSet burst;
+        burst.count = 3;
+        for (int i = 0; i < burst.count; ++i)
+            burst.frames[i].frameTag = CISP_CAPTURE_FRAME_BOTH;
+        it.shots.clear();
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, burst) &&
+                    stream.wait_for_pictures(20));
+        EXPECT_EQ(it.stills().size(), 1u + 2 * burst.count); // the first is from before it
         EXPECT_TRUE(stream.take_still() && stream.stop());
     }
 }

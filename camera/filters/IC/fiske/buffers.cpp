@@ -83,13 +83,17 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
     sMetaData& meta = *currSetting;
     intCollectDMA = intCollectedDMA = 0;
     sourceDone = false;
-    const u32 rows = config.rawHeight >> IsSifrFrameDisableInDMA();
-    pCapturedFrame = config.format.compressed ? HeldBuffer() : RawBufferTake(CIC_POOL_RAW, rows);
-    if (!pCapturedFrame && fallback) {
-        const bool both = options.sifrMode == 1 && IsSifrOn() && !IsSifrFrameDisableInDMA() &&
-                          buffPool_[CIC_POOL_RAW_SIFR] != nullptr;
-        pCapturedFrame = RawBufferTake(both ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1, rows);
+    bool firstOnly = IsSifrFrameDisableInDMA();
+    const auto take = [&](eCICPool pool) {
+        return RawBufferTake(pool, config.rawHeight >> firstOnly);
+    };
+    pCapturedFrame = config.format.compressed ? HeldBuffer() : take(CIC_POOL_RAW);
+    if (!pCapturedFrame && fallback && !firstOnly && IsSifrOn() && options.sifrMode == 1) {
+        pCapturedFrame = take(CIC_POOL_RAW_SIFR);
+        firstOnly = !pCapturedFrame; // a burst is faster than the few buffers for both come back
     }
+    if (!pCapturedFrame && fallback) pCapturedFrame = take(CIC_POOL_RAW_1);
+    const u32 rows = config.rawHeight >> firstOnly;
     rawStride = pCapturedFrame ? static_cast<u32>(pCapturedFrame->Stride()) : 0;
     if (pCapturedFrame) {
         StillRequestTake(meta);
@@ -104,7 +108,7 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
         Source(), static_cast<eDataDestination>(DATA_DST_VELMO_START + sifIndex), REGISTER_BANK_0);
 
     const bool second = meta.sifrActive && pCapturedFrame;
-    if (second && !IsSifrFrameDisableInDMA()) SifrBufferLink();
+    if (second && !firstOnly) SifrBufferLink();
     meta.hr.on = second && NonImageBufferRequest();
     if (!meta.hr.on && IsSifrOn()) {
         hSif->ThumbConfig(false, 0, 0, 0, 0, false);
