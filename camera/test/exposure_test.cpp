@@ -450,6 +450,16 @@ TEST_F(TwoExposures, FollowTheLightAtSixtyFramesASecond) {
     ASSERT_TRUE(begin(two_at_60));
     lux /= 8;
     EXPECT_TRUE(settles(watch));
+
+    // Set by hand, the two fit into the usual ones.
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+    EXPECT_EQ(set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(8000u), done);
+    watch.watch(8);
+    EXPECT_EQ(set<CISP_CMD_CH_SENSOR_FRAME_RATE_SET>(std::uint16_t{15344}), done);
+    watch.watch(8);
+    EXPECT_NEAR(sensor().exposure.seconds, 0.008, 1e-4);
+    EXPECT_NEAR(sensor().period_seconds, 1 / 59.94, 1e-4);
+    EXPECT_TRUE(sensor().second);
     EXPECT_TRUE(watch.stream.stop());
 }
 

@@ -28,11 +28,17 @@ sUpdateRow::Meta sUpdateRow::Meta::Of(const sAEMetaData& ae) {
 }
 
 void sUpdateRow::Meta::Impose(sAEMetaData& ae) const {
-    if (request & AE_REQUEST_EXPOSURE) ae.exposure = exposure.exposure;
-    if (request & AE_REQUEST_FRAME_LENGTH) ae.vFrameSize = frameLength.v;
-    if (request & AE_REQUEST_ANALOG_GAIN) ae.gainAnalog = gain.gA;
-    if (request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = gDS;
-    if (request & AE_REQUEST_ISP_GAIN) ae.gainDigi = gD;
+    if (request & AE_REQUEST_EXPOSURE)
+        ae.exposure = exposure.exposure, ae.sifrShutter = exposure.sifrExposure;
+    if (request & AE_REQUEST_FRAME_LENGTH)
+        ae.vFrameSize = frameLength.v, ae.RDOffset = frameLength.rd;
+    if (request & AE_REQUEST_ANALOG_GAIN) {
+        ae.gainAnalog = gain.gA;
+        ae.sifrAG = gain.sifrGA;
+        ae.sifrSkipRatio = gain.skipRatio;
+    }
+    if (request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = gDS, ae.sifrSensorDigitalGain = sifrGDS;
+    if (request & AE_REQUEST_ISP_GAIN) ae.gainDigi = gD, ae.sifrDG = sifrGD;
 }
 
 void sUpdateRow::Meta::Inherit(const Meta& older) {

@@ -511,6 +511,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     /// What has been asked for, and no frame has yet.
     virtual void PendingExposureTake(sAEMetaData& ae);
     virtual void PendingLightEnd();
+    void SecondExposureChoose(sAEMetaData& ae, u32 rate) const;
     void ManualUpdateEnd(u16 request);
     void ConfigurationDescribe(u32 index, eContextSwitchConfiguration context,
                                sCICConfigurationGet& answer);

@@ -100,6 +100,23 @@ bool CImageCaptureAbrin::ManualUpdateAllowed(const char* name) {
     return !flash.inProgress && hSensor != nullptr;
 }
 
+/// A quarter of the first, if frames at that rate have time for both. Without a rate they get it.
+void CImageCaptureAbrin::SecondExposureChoose(sAEMetaData& ae, u32 rate) const {
+    rate = std::min<u32>(rate, SensorConfig().maxFps);
+    const auto period =
+        static_cast<u32>(ic::sifr_period(rate != 0 ? rate : currentFrameRate) * 1e6f);
+    const bool fits = rate == 0 || u64{MicrosecondsOf(ae.exposure)} + period < 256'000'000 / rate;
+    ae.sifrSkipRatio = IsSifrOn() && fits;
+    ae.sifrShutter = ae.RDOffset = 0;
+    if (ae.sifrSkipRatio == 0) return;
+    ae.sifrShutter = ae.exposure / 4;
+    ae.RDOffset =
+        arch::saturate<u32>(static_cast<float>(period) / hSensor->MicrosecondPerHLineGet());
+    ae.sifrAG = ae.gainAnalog;
+    ae.sifrSensorDigitalGain = ae.gainSensor;
+    ae.sifrDG = ae.gainDigi;
+}
+
 /// It starts as the exposure that will be in force by then.
 sAEMetaDataExt& CImageCaptureAbrin::ManualUpdateBegin() {
     sAEMetaDataExt& ae = exposure.update;
@@ -146,6 +163,8 @@ void CImageCaptureAbrin::PendingLightEnd() {
 void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
     sAEMetaDataExt& ae = exposure.update;
     ae.updateFlags = request;
+    if (request & AE_REQUEST_EXPOSURE && IsSifrOn()) // the second one's switch is among the gains
+        ae.updateFlags |= AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN | AE_REQUEST_ISP_GAIN;
     ae.currentEIT = ae.exposure;
     for (const u16 gain : {ae.gainAnalog, ae.gainDigi, ae.gainSensor, ae.ev0Ratio})
         ae.currentEIT = ae.currentEIT * gain >> 8;
@@ -165,6 +184,8 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_FRAME_FITS;
     ae.exposure = std::max(ExposureOf(time), 1u);
     ae.vFrameSize = 0;
+    // Frames get longer for a second exposure that is on, but not to switch one on.
+    SecondExposureChoose(ae, ae.sifrSkipRatio != 0 ? 0 : SensorConfig().maxFps);
     AdjustExposure(ae, false);
     ManualUpdateEnd(ae.updateFlags);
 }
@@ -175,11 +196,13 @@ void CImageCaptureAbrin::CmdGainSet(const char* name, eAERequest which, u16 gain
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = which;
     if (which == AE_REQUEST_ANALOG_GAIN) {
-        ae.gainAnalog = gain;
-        ae.gainSensor = ae.gainDigi = ic::unity;
+        ae.gainAnalog = ae.sifrAG = gain;
+        ae.gainSensor = ae.sifrSensorDigitalGain = ae.gainDigi = ae.sifrDG = ic::unity;
         AdjustAEGains(ae);
+    } else if (which == AE_REQUEST_SENSOR_GAIN) {
+        ae.gainSensor = ae.sifrSensorDigitalGain = gain;
     } else {
-        (which == AE_REQUEST_SENSOR_GAIN ? ae.gainSensor : ae.gainDigi) = gain;
+        ae.gainDigi = ae.sifrDG = gain;
     }
     ManualUpdateEnd(ae.updateFlags);
 }
@@ -197,6 +220,7 @@ void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode)
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH;
     ae.vFrameSize = static_cast<u32>(std::max(u64{sensor.frameLength} * sensor.maxFps / rate,
                                               ic::quotient(ae.exposure, sensor.lineLength)));
+    SecondExposureChoose(ae, rate);
     AdjustExposure(ae, false);
     ManualUpdateEnd(ae.updateFlags);
 }
@@ -236,19 +260,13 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
         ae.irFrameRecords[0] = *mode;
     }
     ae.exposure = std::max(ExposureOf(time), 1u);
-    ae.gainAnalog = ae.sifrAG = gA;
-    ae.gainSensor = ae.sifrSensorDigitalGain = gDS;
-    ae.gainDigi = ae.sifrDG = gD;
+    ae.gainAnalog = gA;
+    ae.gainSensor = gDS;
+    ae.gainDigi = gD;
     ae.gainLimit = 0;
     ae.manualExposureParam = tag;
-
-    // A second exposure is a quarter as long, if the frame has time for it.
-    const auto period = static_cast<u32>(ic::sifr_period(currentFrameRate) * 1e6f);
-    ae.sifrSkipRatio =
-        mode == nullptr && IsSifrOn() && (rate == 0 || u64{time} + period < 256'000'000 / rate);
-    ae.sifrShutter = ae.sifrSkipRatio != 0 ? ae.exposure / 4 : 0;
-    ae.RDOffset =
-        arch::saturate<u32>(static_cast<float>(period) / hSensor->MicrosecondPerHLineGet());
+    SecondExposureChoose(ae, rate);
+    if (mode != nullptr) ae.sifrSkipRatio = 0;
     const sSensorModeConfig& sensor = SensorConfig();
     const u64 lines = ic::quotient(ic::quotient(u64{sensor.pixClk} * 256, rate), sensor.lineLength);
     ae.vFrameSize = static_cast<u32>(std::min<u64>(lines, ic::none32));

@@ -325,22 +325,26 @@ bool CImageCaptureAbrin::BurstsGoOn() const { return !IsInfrared() && !hFSMFlash
 void CImageCaptureAbrin::StartSifrSet() {
     sAEMetaData& ae = currSetting->ae;
     currSetting->isSifrOn = ae.sifrFrame = IsSifrOn();
-    ae.sifrSkipRatio = hSensor->SifrSkipRatioGet();
-    ae.sifrShutter = ae.exposure / 4;
+    SecondExposureChoose(ae, currentFrameRate);
     ae.sifrTimeUs = MicrosecondsOf(ae.sifrShutter);
-    ae.sifrAG = ae.gainAnalog;
-    ae.sifrSensorDigitalGain = ae.gainSensor;
-    ae.sifrDG = ae.gainDigi;
-    const u32 clocks = arch::saturate<u32>(ic::sifr_period(currentFrameRate) *
-                                           static_cast<float>(hSensor->MainClockGet()));
-    ae.RDOffset = hSensor->SifrReadoutOffsetQuery(
-        static_cast<u32>(ic::quotient(clocks, hSensor->TotalHGet())));
+    ae.RDOffset = hSensor->SifrReadoutOffsetQuery(ae.RDOffset);
     ae.vFrameSize = hSensor->TotalVGet();
-    if (ae.sifrFrame && ae.exposure != 0)
+    if (!ae.sifrFrame) return;
+    if (ae.sifrSkipRatio == 0) { // its configuration has switched it on
+        hSensor->SifrSkipRatioSet(0);
+        hSensor->AnalogGainUpdate(ae.gainAnalog, ae.sifrAG);
+    } else if (ae.exposure != 0) {
         ExposureSend(ae.exposure, [&] {
             return hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.RDOffset, ae.exposure,
                                                      ae.sifrShutter);
         });
+    }
+    if (BurstFramesLeft() != 0) return;
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i) { // a gain that was set at rest
+        if (queue[i].gain) queue[i].gain->skipRatio = ae.sifrSkipRatio;
+        if (queue[i].meta) queue[i].meta->gain.skipRatio = ae.sifrSkipRatio;
+    }
 }
 
 void CImageCaptureAbrin::BlackLevelStart() {

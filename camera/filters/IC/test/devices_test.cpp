@@ -444,6 +444,57 @@ TEST_F(Capture, TheSecondExposureFollowsTheFirstInTheSameBuffer) {
     });
 }
 
+/// It is a quarter of the first, if the frame has time for both.
+TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
+    constexpr std::uint32_t sifr_mode = 9;
+    constexpr double read_out = 0.016086;
+    constexpr std::uint16_t usual = 30 << 8, slow = 15 << 8;
+    enum Moment { before_the_start, in_the_stream, and_a_recovery };
+    enum Next { nothing, time, gain, rate };
+    with_camera([&](RawCamera&) {
+        RawCamera tele(*pair, 1, 1, sifr_mode);
+        tele.filter.InitSifrBufferConfig(1);
+        for (const Moment moment : {before_the_start, in_the_stream, and_a_recovery})
+            for (const std::uint32_t ordered : {8000, 20'000})
+                for (const Next next : {nothing, time, gain, rate}) {
+                    SCOPED_TRACE(testing::Message() << moment << " " << ordered << " " << next);
+                    const auto expose = [&](std::uint32_t microseconds) {
+                        tele.filter.ManualExposureGainSet(1, microseconds, 0x400, 0x100, 0x100,
+                                                          next == rate ? slow : usual, 0, true);
+                    };
+                    if (moment == before_the_start) {
+                        tele.Stop();
+                    } else { // what was before makes no difference
+                        expose(28'000 - ordered);
+                        after(tele, 5);
+                    }
+                    expose(ordered);
+                    if (next == time) tele.filter.ManualExposureTimeSet(1, 10'000, true);
+                    if (next == gain) tele.filter.ManualAnalogGainSet(1, 0x200, true);
+                    if (next == rate)
+                        tele.filter.ManualFrameRateSet(1, usual, eCICManualFrameRateMode{2}, true);
+                    if (moment == before_the_start) tele.Start();
+                    if (moment == and_a_recovery) {
+                        after(tele, 5);
+                        tele.filter.SpecialFn(0, 2, 0, 0);
+                    }
+                    const auto frame = after(tele, 6);
+                    ASSERT_TRUE(frame);
+                    const chip::SensorFrame& real = cameras[1].frame();
+                    const double first = next == time ? 0.01 : ordered * 1e-6;
+                    EXPECT_NEAR(real.exposure.seconds, first, 1e-4);
+                    EXPECT_NEAR(real.exposure.analog_gain, next == gain ? 2 : 4, 0.01);
+                    const bool fits = first + read_out < real.period_seconds;
+                    EXPECT_EQ(frame->sifrActive, fits);
+                    EXPECT_EQ(real.second.has_value(), fits);
+                    if (!real.second) continue;
+                    EXPECT_NEAR(real.second->seconds, first / 4, 1e-4);
+                    EXPECT_EQ(real.second->analog_gain, real.exposure.analog_gain);
+                }
+        EXPECT_THAT(said(), HasSubstr("Perform error recovery"));
+    });
+}
+
 /// No sensor with a driver has these two abilities.
 struct RichSensor final : CImageSensorIMX343 {
     RichSensor(CObject* parent, CSMBusController* bus)
