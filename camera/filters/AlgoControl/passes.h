@@ -21,8 +21,9 @@ inline bool makes_picture(const sAlgoControlProcessedFrame& job) {
            (job.msMode == MULTI_STEP_MODE_NONE || job.stepId == PICTURE_STEP);
 }
 
+/// The cameras of a pair count their frames by themselves, so only the tag tells of the moment.
 inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag) {
-    return awb.frameCount == frame || (syncTag != INVALID_FRAME_COUNT && awb.syncTag == syncTag);
+    return syncTag != INVALID_FRAME_COUNT ? awb.syncTag == syncTag : awb.frameCount == frame;
 }
 
 /// The rear cameras are one, and the front ones.

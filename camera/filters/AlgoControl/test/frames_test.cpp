@@ -532,13 +532,17 @@ TEST_F(AlgoFrames, AFlashGoesOnWithWhatEitherRearCameraHasMeasuredForTheLeader) 
                     in_step(meta);
                 },
                 FRAME_KIND_STILL);
-            other->Give(CALGOCONTROL_INPUT_AWB, [&](void* data) {
-                auto& awb = *static_cast<sAWBMetaData*>(data);
-                awb.bStatsSlave = awb.bGenerateReflowAWB = 1;
-                awb.frameCount = 7;
-                awb.syncTag = tag;
-            });
-            EXPECT_EQ(leader->Sent(CALGOCONTROL_OUTPUT_LTM).size(), 1u) << leads;
+            const auto goes_on_with = [&](std::uint32_t frame, std::uint32_t moment) {
+                other->Give(CALGOCONTROL_INPUT_AWB, [&](void* data) {
+                    auto& awb = *static_cast<sAWBMetaData*>(data);
+                    awb.bStatsSlave = awb.bGenerateReflowAWB = 1;
+                    awb.frameCount = frame;
+                    awb.syncTag = moment;
+                });
+                return leader->Sent(CALGOCONTROL_OUTPUT_LTM).size() == 1;
+            };
+            EXPECT_FALSE(goes_on_with(50, tag - 1)) << leads;
+            EXPECT_TRUE(goes_on_with(7, tag)) << leads;
         }
     });
 }
