@@ -102,13 +102,13 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     EXPECT_NEAR(previews(wide).back().exposure() / before.exposure(), 3, 0.6);
     expect_alike(previews(wide).back(), previews(tele).back());
 
-    // Both have led now, so each has a tone curve of its own. A camera that leads for the first
-    // time starts from the default one, and is a third darker until that has adapted.
+    // Either has measured its tones for long enough now. A camera that has just started is a third
+    // darker until they have adapted.
     const int level = previews(tele).back().colour[1];
     previews(wide).clear();
     ASSERT_TRUE(it.lead_with(wide) && it.pass(6));
     for (const Shot& shot : previews(wide))
-        EXPECT_NEAR(shot.colour[1], level, 22) << shot.frame;
+        EXPECT_NEAR(shot.colour[1], level, 10) << shot.frame;
     EXPECT_TRUE(it.stop());
 }
 

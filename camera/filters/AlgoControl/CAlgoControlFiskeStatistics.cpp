@@ -266,13 +266,13 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
     if (to == nullptr) return;
     read(*to);
     const sAEMetaData& ae = job.meta.ae;
-    const NoiClrParams& noi = job.d.paramNoiClr;
+    NoiClrParams& noi = job.d.paramNoiClr;
     const bool forHost = job.info.sideOutputs & SIDE_RGB_HIST_TO_HOST || is_from_memory(job.meta);
     const sToneCurveRequest request = {.bracket = ae.bracketingCapture,
                                        .preBracket = ae.preBracket,
                                        .toHost = noi.ltmLocked,
                                        .still = 0,
-                                       .reinitialise = job.still(),
+                                       .reinitialise = job.still() || noi.curveAfresh,
                                        .path = job.meta.format.path,
                                        .sequence = noi.toneCurveSequence,
                                        .lux = ae.luxLevel,
@@ -284,9 +284,12 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
                      job.buffer(CIC_BUFFER_METADATA)},
                     request);
     };
-    if (post() || !awaited) return;
-    camera::drop_oldest(*Output(job.d, CALGOCONTROL_OUTPUT_RGBHIST));
-    post();
+    bool sent = post();
+    if (!sent && awaited) {
+        camera::drop_oldest(*Output(job.d, CALGOCONTROL_OUTPUT_RGBHIST));
+        sent = post();
+    }
+    if (sent) noi.curveAfresh = false;
 }
 
 void CAlgoControlFiske::FDProcess(const Job& job, CBuffer* buffer) {

@@ -68,6 +68,12 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
     if (std::exchange(d.bMaster, master) == master || meta.frameCount == 0) return;
     d.masterSwitched = true;
     shared.sharedToneBuf.Release();
+    if (!master || d.bStillCap) return;
+    // The host sees both cameras as one: the tones go on, not those of when this one led last.
+    NoiClrParams& noi = d.paramNoiClr;
+    noi.rgbToneBuf.Release();
+    noi.takenOver = shared.sharedToneCurve;
+    noi.curveAfresh = true;
 }
 
 void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {

@@ -113,7 +113,8 @@ void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
             LtmTablesReport(d, Frame(capture_of(d)).host, *pLTMLuts, true);
         return PassDataArrived(d, PASS_DATA_LTM);
     }
-    if (noi.ltmLocked || noi.ltm.stopped) return;
+    // A lock that has begun without any takes the first.
+    if (noi.ltm.stopped || (noi.ltmLocked && noi.ltm.ltmBuf)) return;
     noi.ltm.ltmBuf = HeldBuffer::Share(buffer);
     noi.ltm.bNewLtmBuf = true;
     if (!tables.rgbToneCurveValid) return;
@@ -135,7 +136,8 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
         // The next curve is made once a request names this one.
         noi.toneCurveSequence = info.sequence;
         if (awaited) d.currMultiPassInfo.toneCurveBuf = HeldBuffer::Share(buffer);
-        if (!noi.ltmLocked) {
+        if (!noi.ltmLocked || !(noi.rgbToneBuf || noi.takenOver)) {
+            noi.takenOver.reset();
             noi.rgbToneBuf = HeldBuffer::Share(buffer);
             noi.toneCurveFrame = info.frameCount;
         }

@@ -168,7 +168,7 @@ void CTimeMachine::DropsCount(Descr& descr, const sMetaData& meta, bool dropped)
 }
 
 void CTimeMachine::ToneMapProcess(Descr& descr, const Input& in, bool local) {
-    if (local && !descr.bLockLTM) descr.cachedLtm = in.ref[0];
+    if (local && !(descr.bLockLTM && descr.cachedLtm)) descr.cachedLtm = in.ref[0];
     if (!Post(descr, local ? CTIMEMACHINE_OUTPUT_LTM : CTIMEMACHINE_OUTPUT_TONECURVE, {in[0]},
               in.info))
         PELLUM_WARNING(debugLevel_, "%s: ch %zu: no room for a tone map", NameGet(), descr.ch);

@@ -98,7 +98,9 @@ void HITHStatConfig(Descr& d, const std::array<bool, HITH_MAX_THUMBNAIL_COUNT>& 
 void SubBlockLock(Descr& d, int component, bool lock) {
     constexpr int local_tone_mapping = 28;
     PELLUM_CHECK_TEXT(ASSERT, "0", component == local_tone_mapping);
-    d.paramNoiClr.ltmLocked = lock;
+    NoiClrParams& noi = d.paramNoiClr;
+    // The curves that came meanwhile are lost, and the next would come when the light changes.
+    noi.curveAfresh |= std::exchange(noi.ltmLocked, lock) && !lock;
 }
 
 void LTMTablesEnable(Descr& d, bool enable) {

@@ -68,6 +68,7 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
         : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
             ? tables->rgbToneCurve
         : made != nullptr ? made->curve
+        : noi.takenOver   ? *noi.takenOver
                           : noi.toneCurveDefault;
     if (d.bInSync && meta.masterCamPreview) {
         shared.sharedToneCurve = curve;

@@ -95,10 +95,14 @@ bool FrameSetup::HITHSetup() {
 
 HeldBuffer FrameSetup::LTMBufferChoose() {
     LtmState& ltm = noi.ltm;
-    // The tables that a flash's light has made are of no use once it is over.
-    const bool flashing = meta.flash.active != 0;
-    if (flashing && !ltm.flashOffBuf && meta.masterCamPreview) ltm.flashOffBuf = ltm.ltmBuf;
-    if (!flashing && ltm.flashOffBuf && frame.video()) ltm.ltmBuf = std::move(ltm.flashOffBuf);
+    // What a flash's light has made is of no use once it is over.
+    const auto keep = [&](HeldBuffer& newest, HeldBuffer& before) {
+        const bool flashing = meta.flash.active != 0;
+        if (flashing && !before && meta.masterCamPreview) before = newest;
+        if (!flashing && before && frame.video()) newest = std::move(before);
+    };
+    keep(ltm.ltmBuf, ltm.flashOffBuf);
+    keep(noi.rgbToneBuf, noi.flashOffCurve);
 
     if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);
     if (mastersTones) return shared.stillPair.tones;

@@ -244,26 +244,99 @@ TEST_F(AlgoFrames, AFlashTakesAWhiteBalanceThatCameWhileTheEngineWasBusy) {
     });
 }
 
-TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
-    with_channel([&](AlgoChannel& channel) {
-        const auto tables_used = [&](bool flash) {
-            channel.Process([flash](sMetaData& meta) { meta.flash.active = flash; });
-            return channel.Descriptor()
-                .paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>()
-                ->meta.frameCount;
-        };
-        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(7));
-        EXPECT_EQ(tables_used(false), 7u);
-        EXPECT_EQ(tables_used(true), 7u);
-        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
-        EXPECT_EQ(tables_used(true), 9u);
-        EXPECT_EQ(tables_used(false), 7u);
+/// What happens to a preview's tones, of which newer ones come meanwhile.
+TEST_F(AlgoFrames, ALockKeepsTheFirstTonesUntilTheirEnd) {
+    enum Lock { none, later, at_rest };
+    using Tones = std::array<unsigned, 2>; // the numbers of the tables and of the curve
+    const auto lock = [](AlgoChannel& it, bool on) { it.algo.SubBlockLock(0, 28, on); };
+    const auto give = [](AlgoChannel& it, std::uint16_t number) {
+        it.Give(CALGOCONTROL_INPUT_LTM, tables_for(number));
+        it.Give(CALGOCONTROL_INPUT_TONE_CURVE, [number](void* data) {
+            static_cast<sToneCurveMetaData*>(data)->curve.fill(number);
+        });
+    };
+    const auto flash = [&](AlgoChannel& it) {
+        const auto lit = [](sMetaData& meta) { meta.flash.active = 1; };
+        it.Process(lit);
+        give(it, 2);
+        it.Process(lit);
+    };
+    const struct {
+        const char* name;
+        std::function<void(AlgoChannel&)> event;
+        Tones free, locked;
+    } cases[] = {{"newer ones", [&](AlgoChannel& it) { give(it, 2); }, {2, 2}, {1, 1}},
+                 {"a flash", flash, {1, 1}, {1, 1}},
+                 {"a lock amid a flash",
+                  [&](AlgoChannel& it) { flash(it), lock(it, true); },
+                  {1, 1},
+                  {1, 1}},
+                 {"new tables",
+                  [&](AlgoChannel& it) {
+                      for (const bool on : {false, true})
+                          it.algo.LTMTablesEnable(0, on);
+                      give(it, 2);
+                  },
+                  {2, 2},
+                  {2, 1}},
+                 {"a new stream",
+                  [&](AlgoChannel& it) { it.Stop(), it.Start(), give(it, 2); },
+                  {2, 2},
+                  {2, 2}}};
+    with_pipeline([&](Pipeline& pipeline) {
+        for (const auto& it : cases)
+            for (const Lock locked : {none, later, at_rest}) {
+                const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+                if (locked == at_rest) lock(*channel, true);
+                give(*channel, 1);
+                channel->Process();
+                if (locked == later) lock(*channel, true);
+                it.event(*channel);
+                const Output shown = channel->Process();
+                const auto* const tables =
+                    channel->Descriptor().paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
+                EXPECT_EQ((Tones{tables != nullptr ? tables->meta.frameCount : 0,
+                                 shown.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0]}),
+                          locked == none ? it.free : it.locked)
+                    << it.name << " " << locked;
+            }
+    });
+}
 
-        constexpr int local_tone_mapping = 28;
+/// The host sees a pair as one camera.
+TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
+    with_pipeline([](Pipeline& pipeline) {
+        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
+                   tele = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        std::uint32_t tag = 0;
+        using Shown = std::array<int, 2>; // the curve, and whether the next one begins afresh
+        const auto preview = [&](AlgoChannel& it, bool leads) {
+            const Output shown = it.Process([&](sMetaData& meta) {
+                meta.syncTag = {.tag = tag / 2 & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                meta.masterCam = meta.masterCamPreview = leads;
+            });
+            ++tag;
+            sToneCurveRequest request = {};
+            for (const Message& histogram : it.Sent(CALGOCONTROL_OUTPUT_RGBHIST))
+                std::memcpy(static_cast<void*>(&request), &histogram.frame, sizeof(request));
+            return Shown{shown.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0],
+                         request.reinitialise};
+        };
+        for (AlgoChannel* const it : {wide.get(), tele.get()})
+            it->Give(CALGOCONTROL_INPUT_TONE_CURVE, [it](void* data) {
+                static_cast<sToneCurveMetaData*>(data)->curve.fill(std::uint16_t(it->ch + 1));
+            });
+        for (int frame = 0; frame < 2; ++frame) {
+            EXPECT_EQ(preview(*wide, true), (Shown{1, 0}));
+            EXPECT_EQ(preview(*tele, false), (Shown{1, 0}));
+        }
+        EXPECT_EQ(preview(*tele, true), (Shown{1, 1}));
+        EXPECT_EQ(preview(*wide, false), (Shown{1, 0}));
         for (const bool locked : {true, false}) {
-            channel.algo.SubBlockLock(0, local_tone_mapping, locked);
-            channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(11));
-            EXPECT_EQ(tables_used(false), locked ? 7u : 11u);
+            pipeline.algo.SubBlockLock(1, 28, locked);
+            EXPECT_EQ(preview(*tele, true), (Shown{1, !locked}));
+            EXPECT_EQ(preview(*wide, false), (Shown{1, 0}));
         }
     });
 }

@@ -53,7 +53,9 @@ void CLTMFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
     pLTMDrv->Process(*meta, {thumbnail, localHist, globalHist}, *out);
     out->meta.lscFrame = shading->settingCounter;
     tables->WriteBack();
-    if (!bUpdateSuspended_) Post(tables, camera::take_extra<sFrameExtraInfo>(size, extra));
+    // A hold that has begun without any takes the first.
+    if (!std::exchange(hasTables_, true) || !bUpdateSuspended_)
+        Post(tables, camera::take_extra<sFrameExtraInfo>(size, extra));
     TracePoint(KTRACE_EVENT_E_LTM);
 }
 

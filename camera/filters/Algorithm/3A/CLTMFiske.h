@@ -14,6 +14,10 @@ class CLTMFiske final : public CLTM {
 
     void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
                          void* extra) override;
+    void Started() override {
+        hasTables_ = false;
+        CLTM::Started();
+    }
 
   private:
     /// Fills the two histograms, and answers the thumbnail. Null: the buffer hasn't all of them.
@@ -22,4 +26,5 @@ class CLTMFiske final : public CLTM {
 
     ltm::PerBlock<ltm::Bins> localHist = {};
     ltm::GlobalHistograms globalHist = {};
+    bool hasTables_ = false; ///< in this run
 };

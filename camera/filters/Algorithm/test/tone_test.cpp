@@ -20,6 +20,10 @@ TEST_F(ToneFilters, LocalTablesNeedShadingAndAStillsDisplaceOthers) {
         EXPECT_EQ(it.filter.PropertyWrite(LTM_PROPERTY_VERSION, 0, PELLUM_FOR_EVER), 0);
         EXPECT_EQ(it.filter.StartRGBToneCurve(), -1);
 
+        it.filter.UpdateSuspend(true);
+        it.frame();
+        EXPECT_NE(it.answer(), nullptr) << "there is nothing else to hold";
+        it.filter.UpdateResume(true);
         it.frame(), it.frame();
         const sLTMMetaDataBuffer* const tables = it.answer();
         EXPECT_EQ(tables->meta.frameCount, it.meta.frameCount - 1);

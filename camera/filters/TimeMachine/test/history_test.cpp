@@ -221,8 +221,8 @@ TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
     streaming([&] {
         tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
         const HeldBuffer map = HeldBuffer::From(raws.get()), later = HeldBuffer::From(raws.get());
-        post(*ltm, std::array{map.get()});
         tm->LockLTM(0, true);
+        post(*ltm, std::array{map.get()});
         post(*ltm, std::array{later.get()});
         for (int i = 0; i < 3; ++i)
             frame([&](sMetaData& meta) {
