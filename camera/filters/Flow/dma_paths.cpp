@@ -482,8 +482,9 @@ constexpr const Block* pyramid_step[] = {&PyramidIn};
 constexpr const Block* yuv_to_yuv[] = {
     &YuvIn, &BesProc, &BesScaler, &AuxScaler,
     &YuvVision, &YuvVisPipe0, &VisPipe1, &YuvVisSDet, &VisStats, &YuvBEIF};
+// Only a pyramid, if there is one, leads to the second scaler.
 constexpr const Block* yuv_replay[] = {
-    &ReplayIn, &BesProc, &Warp, &BesScaler, &AuxScaler,
+    &ReplayIn, &BesProc, &Warp, &BesScaler,
     &DepthViaBes, &VisPipe0, &VisPipe1, &VisSDet, &VisStats};
 constexpr const Block* bes_bypass[] = {&BesBypass};
 constexpr const Block* sif_to_bes[] = {&BitPerfect, &BitPerfectBayer, &BitPerfectRsm, &BitPerfectClr};

@@ -692,8 +692,11 @@ TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
                 for (const std::uint16_t part : {3, 1}) {
                     SCOPED_TRACE(testing::Message() << first << format << packType << part);
                     const std::uint16_t width = part == 1 ? 576 : 192, height = width * 3 / 4;
+                    const std::uint16_t small = part == 1 ? 288 : 192;
                     algo.OutputFormatSet(0, format, packType, IMAGE_BE_OUTPUT_1, false);
                     algo.OutputSizeSet(0, width, height, 0, height, IMAGE_BE_OUTPUT_1);
+                    algo.OutputSizeSet(0, small, small * 3 / 4, 0, small * 3 / 4,
+                                       IMAGE_BE_OUTPUT_0);
                     algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, first, 0);
                     algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
                     const std::vector<std::byte> block =
@@ -715,7 +718,7 @@ TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
                     algo.PropertyWrite(0, property::reprocess_as_still, true);
                     EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
                     algo.PropertyWrite(0, property::reprocess_as_still, false);
-                    check(0, first || part == 1 ? 3 : 0);
+                    check(0, part == 1 ? 3 : 0);
                     algo.YUVReplayEnable(0, false);
                     channel.output = nullptr;
                 }
