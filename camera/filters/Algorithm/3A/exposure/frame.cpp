@@ -223,6 +223,7 @@ void AEChannel::SendDue() {
     sAEMetaDataExt& result = frame->result;
     result.contextSwitchConfig = meta.binningKind;
     pCAE->SetRequestCounter(updatesSent);
+    bFirstFrame = false; // whose exposure would be taken for what the host has set
     if (!lock) {
         const u64 eit = pCAE->AmbientParams().set.currentEIT;
         pCAE->GetMetaDataExpBias(meta, eit, result, frame->hostAE, true);

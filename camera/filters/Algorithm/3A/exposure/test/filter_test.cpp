@@ -305,20 +305,6 @@ TEST_F(ExposureFilter, ALockHoldsTheExposureThatTheLatestBiasAsksFor) {
     });
 }
 
-TEST_F(ExposureFilter, ALockKeepsAnExposureByHandOverAStop) {
-    with<RearStation>(1000, [](RearStation& it) {
-        it.Frames(20);
-        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
-        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 4000, 1024, 256, 256, 0, 0, true), 0);
-        const u32 byHand = it.Frames(8);
-        it.Stop();
-        it.scene.meta.ae.exposure /= 2;
-        it.Start();
-        EXPECT_EQ(it.Frames(8), byHand);
-        EXPECT_EQ(it.scene.meta.ae.gainAnalog, 1024);
-    });
-}
-
 TEST_F(ExposureFilter, BehindAFlashComesThePreviewsExposureAlsoWhenABracketWasPrepared) {
     with<RearStation>(1000, [](RearStation& it) {
         it.Frames(20);
@@ -396,36 +382,6 @@ TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
             } // its first frame has come
         }
         EXPECT_NEAR(exposures[1] / exposures[0], 1, 0.02);
-    });
-}
-
-TEST_F(ExposureFilter, ABracketCountsFromWhatTheHostHasAskedFor) {
-    with<RearStation>(1000, [](RearStation& it) {
-        const auto expect_photograph = [&](u32 brightness, const char* what) {
-            const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 1);
-            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
-            for (int frames = 0; it.Frames(), it.result.bracketFrameCount == 0; ++frames)
-                ASSERT_LT(frames, 12);
-            const auto& photograph = it.result.pair.masterFrames[0];
-            const double light = double(photograph.exposure) * photograph.analogGain * it.scene.lux;
-            constexpr double unit = SmallScene::pixel_clock / 100 * 256.0 * 3021 / 200;
-            EXPECT_NEAR(light / unit, brightness, brightness / 16) << what;
-            it.Frames(12);
-        };
-        it.Frames(20);
-        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
-        it.Frames(20);
-        ASSERT_EQ(Asker(it, prepare).answer, 0);
-        expect_photograph(400, "behind a preparation");
-
-        ASSERT_EQ(Asker(it, lock).answer, 0);
-        it.scene.lux /= 2;
-        ASSERT_EQ(Asker(it, prepare).answer, 0);
-        expect_photograph(200, "also under a lock");
-        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 256, 0, true), 0);
-        expect_photograph(100, "at once behind a bias");
-        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 10'000, 512, 256, 256, 0, 0, true), 0);
-        expect_photograph(u32(400 * it.scene.lux / 3021), "or an exposure by hand");
     });
 }
 
@@ -763,6 +719,111 @@ TEST_F(ExposureFilter, SettlesAgainAfterAnything) {
                 it.scene.Shoot();
             it.Start();
             ASSERT_NEAR(it.Frames(30), 200, 8) << round;
+        }
+    });
+}
+
+/// Whatever comes upon what, and however soon.
+TEST_F(ExposureFilter, HoldsWhatItsHostHasAskedFor) {
+    machine.limit_time(std::chrono::hours(10));
+    with<RearStation>(1000, [](RearStation& it) {
+        std::minstd_rand random(3);
+        std::string story;
+        double bias = 1;
+        double lockedAt = 0; // lux; 0: it is unlocked
+        double byHand = 0;   // what a lux meters; 0: it is metered
+        const auto expected = [&] {
+            return byHand != 0     ? byHand * it.scene.lux
+                   : lockedAt != 0 ? 200 * bias * it.scene.lux / lockedAt
+                                   : 200 * bias;
+        };
+        const auto set_bias = [&] {
+            story += " bias";
+            if (byHand != 0) it.Frames(8); // which comes first
+            const u32 next = 128 << random() % 3;
+            ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, u16(next), 0, true), 0);
+            bias = next / 256.0;
+            byHand = 0;
+        };
+        const auto hold = [&] {
+            story += " lock";
+            ASSERT_EQ(Asker(it, lock).answer, 0) << story;
+            if (lockedAt == 0) lockedAt = it.scene.lux;
+        };
+        const auto set_by_hand = [&] {
+            const u32 gain = 256 << random() % 3;
+            if (lockedAt == 0 || it.filter.ManualExposureGainSet(it.ch, 10'000, u16(gain), 256, 256,
+                                                                 0, 0, true) != 0)
+                return;
+            story += " hand";
+            byHand = gain / 256.0 * 200 / 3021;
+        };
+        const auto flash = [&] {
+            constexpr sAEFlashManualExposure automatic = {};
+            if (it.filter.ManualFlashExposureSet(it.ch, &automatic, true) != 0) return;
+            story += " flash";
+            ASSERT_EQ(Asker(it, prepare).answer, 0) << story;
+            it.Flash(FlashPhase::preflash1, 100);
+            it.Frames(random() % 8);
+            if (random() % 4 == 0) set_bias();
+            if (random() % 4 == 0) hold();
+            it.Flash(FlashPhase::off, 0);
+        };
+        const auto burst = [&] {
+            const sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 1);
+            if (it.filter.BracketingParamsSet(it.ch, &plan, true) != 0) return;
+            story += " burst";
+            for (int frames = 0; it.Frames(), it.result.bracketFrameCount == 0; ++frames)
+                ASSERT_LT(frames, 30) << story;
+            const auto& photograph = it.result.pair.masterFrames[0];
+            const double seconds = double(photograph.exposure) / SmallScene::pixel_clock;
+            const double gain = photograph.analogGain / 256.0 * photograph.digitalGain / 256;
+            ASSERT_NEAR(seconds * 100 * gain * it.scene.lux / 3021 * 200 / expected(), 1, 0.1)
+                << story;
+        };
+
+        it.Frames(25);
+        for (int step = 0; step < 1000 && !HasFailure(); ++step) {
+            switch (random() % 9) {
+            case 0:
+                story += " light";
+                it.scene.lux = std::array{700.f, 1000.f, 1400.f}[random() % 3];
+                break;
+            case 1:
+                set_bias();
+                break;
+            case 2:
+                set_bias();
+                [[fallthrough]];
+            case 3:
+                hold();
+                break;
+            case 4:
+                story += " unlock";
+                ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+                byHand = lockedAt = 0;
+                break;
+            case 5:
+                set_by_hand();
+                break;
+            case 6:
+                flash();
+                break;
+            case 7:
+                story += " prepare";
+                ASSERT_EQ(Asker(it, prepare).answer, 0) << story;
+                [[fallthrough]];
+            case 8:
+                burst();
+            }
+            it.Frames(lockedAt == 0 ? 25 : int(random() % 4));
+            if (random() % 4 != 0) continue;
+            ASSERT_NEAR(it.Frames(25) / expected(), 1, 0.1) << story;
+            story = " stop";
+            it.Stop();
+            it.scene.meta.ae.exposure /= 2;
+            it.Start();
+            if (lockedAt == 0) it.Frames(25);
         }
     });
 }
