@@ -57,7 +57,6 @@ void CImageCaptureFiskePair::StreamEnds(std::size_t ch) {
     Camera(ch).deferredAE.exposure = 0;
     Camera(ch).awaitsMaster = false;
     Camera(ch).recoveryFrameCountdown = 0;
-    pendingZoom[ch].reset();
     slaves[ch].framesRemaining = 0;
     slaves[ch].syncedFrame = false;
     slaves[ch].cachedAE.Release();

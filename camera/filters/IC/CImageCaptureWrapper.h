@@ -64,7 +64,6 @@ class CImageCaptureWrapper : public CMultiFilter {
     const std::size_t channelBaseNumber;
     std::array<CImageCaptureAbrin*, CICWRAPPER_CAM_MAX> hIC = {};
     std::uint32_t syncMode = 0; ///< not 0: the cameras are to run in step
-    std::array<std::optional<sZoomParam>, CICWRAPPER_CAM_MAX> pendingZoom;
 
   private:
     void CmdBindOutput(const camera::ChannelHead& head, std::size_t pin, CPipe* pipe);
@@ -73,6 +72,9 @@ class CImageCaptureWrapper : public CMultiFilter {
     void CmdSessionStatusGet(const camera::ChannelHead&, sCICWrapperCmdSessionStatusGet* status);
     void CmdMultiCamZoomUpdate(const camera::ChannelHead&, std::uint8_t count,
                                sMultiCamZoomCmdParam* zooms);
-    /// Before a newer one that doesn't wait: else it would come after that.
+    /// Before a newer one that doesn't wait: else it would come after that. And before a stop, as
+    /// the next stream goes on with it.
     void ApplyPendingZoom(std::size_t ch);
+
+    std::array<std::optional<sZoomParam>, CICWRAPPER_CAM_MAX> pendingZoom;
 };

@@ -80,11 +80,11 @@ TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
     });
 }
 
-TEST_F(Pair, ANewerZoomTakesTheWaitingOnesPlaceAndLosesNothingOfIt) {
+TEST_F(Pair, AWaitingZoomIsLostNeitherToANewerOneNorToAStop) {
     with_pair([&] {
         start(1);
-        const auto group = [&](std::uint32_t width, bool crops) {
-            sMultiCamZoomCmdParam it = {};
+        const auto group = [&](std::uint32_t width, bool crops, std::uint8_t i = 0) {
+            sMultiCamZoomCmdParam it = {.channel = i, .zoom = {}};
             it.zoom.valid.sensorReadOutCrop = crops;
             it.zoom.sensorReadOutCropRect = {64, 64, width, 768};
             camera[0]->filter.MultiCamZoomUpdate(1, &it);
@@ -99,6 +99,11 @@ TEST_F(Pair, ANewerZoomTakesTheWaitingOnesPlaceAndLosesNothingOfIt) {
         group(1024, true), group(1024, false);
         pass(6);
         EXPECT_EQ(seen[0].back().cropWidth, 1024u) << "a second one of the group";
+
+        group(1024, true, 1);
+        ASSERT_EQ(camera[1]->Stop() + camera[1]->Start(), 0);
+        pass(6, 1);
+        EXPECT_EQ(seen[1].back().cropWidth, 1024u) << "that of a camera which stops";
     });
 }
 
