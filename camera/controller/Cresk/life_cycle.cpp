@@ -178,7 +178,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     const sDSCChannelOutputs outputs = chDescr;
     const std::size_t depth = hTimeMachine->DepthGet(ch);
     const bool hdrLacksBands = chDescr.bStatsShared && !chDescr.bandsChosen;
-    if (PyramidRequest(chDescr) != 0 || (!resumes && ImageCaptureInit(ch) != 0) ||
+    if ((!resumes && (PyramidRequest(chDescr) != 0 || ImageCaptureInit(ch) != 0)) ||
         (hdrLacksBands && VideoHdrBandsStart(chDescr) != 0)) {
         if (!resumes) hFlow->ChannelBuffersReturn(ch);
         return Refuse(chDescr, "there is no memory for its buffers");

@@ -224,7 +224,8 @@ int CDSControllerBase::PyramidSet(Channel& chDescr, bool enable, std::uint8_t ch
         std::tie(chDescr.bAuxSclPyrEn, chDescr.auxSclPyrParam0, chDescr.auxSclPyrParam1);
     const std::tuple<bool, std::uint8_t, std::uint8_t> before = settings;
     settings = std::tuple(enable, chroma, levels);
-    if (chDescr.started && PyramidRequest(chDescr) != 0) {
+    // One that rests keeps its buffers, and has to wake with them.
+    if ((chDescr.started || chDescr.standby) && PyramidRequest(chDescr) != 0) {
         settings = before;
         return Refuse(chDescr, "there is no memory for a pyramid");
     }

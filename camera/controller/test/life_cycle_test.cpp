@@ -490,18 +490,21 @@ TEST_F(LifeCycle, AStreamThatBeganWithoutAPyramidGetsItsBuffersWithIt) {
     ASSERT_TRUE(stream.stop());
     EXPECT_EQ(buffers(), 0);
 
-    // Those of a smaller one are in use.
+    // Those of a smaller one are in use, and at rest wait for the next frame.
     const auto configure = [&](std::uint8_t enable) {
         return camera
             .ask<CISP_CMD_CH_AUXSCL_PYR_CONFIG_SET>(wide, {.enable = enable, .numberOfLevels = 1})
             .status;
     };
     ASSERT_TRUE(start());
-    EXPECT_EQ(configure(1), done);
-    EXPECT_EQ(write(of_levels, 1), failed);
-    EXPECT_EQ(write(scene_analysis, 1), failed);
-    EXPECT_EQ(configure(1), done);
-    EXPECT_TRUE(stream.wait_for_pictures(2) && stream.stop());
+    for (const std::uint8_t rests : {0, 1}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = rests}));
+        EXPECT_EQ(configure(1), done);
+        EXPECT_EQ(write(of_levels, 1), failed);
+        EXPECT_EQ(write(scene_analysis, 1), failed);
+    }
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) &&
+                stream.wait_for_pictures(2) && stream.stop());
 }
 
 TEST_F(LifeCycle, ANewConfigurationOrASleepEndsTheSearchForFaces) {
