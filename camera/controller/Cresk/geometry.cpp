@@ -43,7 +43,8 @@ void CDSControllerCresk::Set1xZoomFactor(std::size_t ch) {
     chDescr.zoomFactor.fill(camera::zoom_1x);
     chDescr.lastZoom = {};
     chDescr.zoomSequence = 0;
-    chDescr.bZoomWaits = chDescr.bZoomRepeats = false;
+    chDescr.bZoomWaits = false;
+    chDescr.zoomRepeatsFor = 0;
     chDescr.hIC->Zoom1xFESCropSet(ch, &chDescr.zoom1xFesCrop);
     for (const std::uint8_t scaler : {0, 1}) {
         chDescr.zoom1xBesCrop[scaler] = chDescr.croppedRectScaler[scaler];

@@ -89,7 +89,7 @@ int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
     must(CDSControllerBase::ChannelConfigurationApply(chDescr));
     if (zooms)
         PendingZoomApply(chDescr);
-    else if (chDescr.bZoomRepeats)
+    else if (chDescr.zoomRepeatsFor != 0)
         LastZoomRepeat(chDescr);
     FlowConfigurationApply(chDescr);
     AlgorithmsStart(chDescr);

@@ -68,7 +68,7 @@ sZoomParam zoom_take(sDSCChannelInfo& chDescr, const ZoomGeometry& it, bool forc
     param.windows = windows_of(chDescr, it);
     std::ranges::copy(axisFactor, param.scale);
     param.zoomSequence = ++chDescr.zoomSequence;
-    chDescr.bZoomRepeats = false;
+    chDescr.zoomRepeatsFor = 0;
 
     param.sensorReadOutCropRect = chDescr.sensorReadOutCrop = it.sensorReadOutCrop;
     param.rawDMASrcCropRect = chDescr.dmaSrcCrop = it.dmaSrcCrop;
@@ -211,9 +211,9 @@ void CDSControllerCresk::LastZoomRepeat(Channel& chDescr) {
 }
 
 /// A zoom leaves only what its outputs need of a frame.
-int CDSControllerCresk::ZoomFollowOutputs(Channel& chDescr, bool changed) {
+int CDSControllerCresk::ZoomFollowOutputs(Channel& chDescr, std::uint8_t output, bool changed) {
     if (chDescr.zoomSequence == 0) return 0;
-    chDescr.bZoomRepeats |= changed;
+    if (changed) chDescr.zoomRepeatsFor |= 1u << output;
     return ZoomApplyAgain(chDescr);
 }
 

@@ -136,7 +136,7 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
         crop_inside(call, asked.value, whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight));
     if (!crop) return -1;
     if (same(std::exchange(chDescr.croppedRectScaler[output], *crop), *crop)) return 0;
-    chDescr.bZoomRepeats = false;
+    chDescr.zoomRepeatsFor &= ~(1u << output);
     int rc = call.controller.OutputCropSet(chDescr, output);
     rc |= chDescr.hIC->ProcWindowSizeSet(
         chDescr.id, eProcWindow{PROC_WINDOW_BES0 + std::uint32_t{output}}, &*crop, nullptr);
@@ -163,8 +163,8 @@ int scaler_output_set(CreskCall& call, const sCIspCmdChOutputConfigSet& record) 
         .size(eProcWindowSize{PROC_WINDOW_SIZE_BES0 + std::uint32_t{output}},
               {record.width, record.height})
         .apply(chDescr);
-    const int rc = call.controller.ZoomFollowOutputs(chDescr, output != IMAGE_BE_OUTPUT_STILL &&
-                                                                  zoomed() != before);
+    const int rc = call.controller.ZoomFollowOutputs(
+        chDescr, output, output != IMAGE_BE_OUTPUT_STILL && zoomed() != before);
     return rc | call.controller.hBESProc->OutputStreamEnable(chDescr.id, output, true, 0);
 }
 

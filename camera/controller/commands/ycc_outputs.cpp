@@ -65,7 +65,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     const bool isNew = !std::exchange(chDescr.fes.bFESZoomYcc, true);
     chDescr.outputsOn[chDescr.ycc] = true;
     controller.DeterminePreviewScaler(chDescr);
-    const int rc = controller.ZoomFollowOutputs(chDescr, isNew);
+    const int rc = controller.ZoomFollowOutputs(chDescr, chDescr.ycc, isNew);
     return rc | controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
 }
 

@@ -272,6 +272,8 @@ TEST_F(Zooming, OutputsThatComeLaterGetAllRowsThatTheyShow) {
                zoom(0x800) && stream.wait_for_pictures(3) && stream.stop();
     };
     ASSERT_TRUE(zoom_and_stop() && stream.set_output(stream.preview, 4 * w, 4 * h) &&
+                stream.set_output(stream.second, w, h) &&
+                camera.ask<CISP_CMD_CH_SCALER_CROP_SCL1_SET>(wide, {.value = {0, 0, 2 * w, h}}) &&
                 stream.start());
     EXPECT_TRUE(stream.wait_for_pictures(3));
     EXPECT_EQ(rows[0], 4 * h);
