@@ -169,7 +169,10 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
         return Refuse(chDescr, "its history is too deep");
     if (const char* const obstacle = CropsObstacle(chDescr)) return Refuse(chDescr, obstacle);
     // Behind a stop the host may have switched on others than before.
-    if (!chDescr.outputsOn[chDescr.besOutSel]) must(DeterminePreviewScaler(chDescr));
+    if (!chDescr.outputsOn[chDescr.besOutSel]) {
+        must(DeterminePreviewScaler(chDescr));
+        must(StatisticsFollowPreview(chDescr));
+    }
     if (!PreviewFitsSource(chDescr))
         return Refuse(chDescr, "the preview is higher than its source");
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))

@@ -212,7 +212,7 @@ void CDSControllerCresk::LastZoomRepeat(Channel& chDescr) {
 
 /// A zoom leaves only what its outputs need of a frame.
 int CDSControllerCresk::ZoomFollowOutputs(Channel& chDescr, std::uint8_t output, bool changed) {
-    if (chDescr.zoomSequence == 0) return 0;
+    if (chDescr.zoomSequence == 0) return StatisticsFollowPreview(chDescr);
     if (changed) chDescr.zoomRepeatsFor |= 1u << output;
     return ZoomApplyAgain(chDescr);
 }

@@ -146,7 +146,7 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
 int preview_scaler_set(CreskCall& call, const wire::Value<wire::u8>& scaler) {
     if (scaler.value > call.channel.ycc) return call.Refuse("no such scaler");
     call.channel.besOutSel = scaler.value;
-    return 0;
+    return call.controller.StatisticsFollowPreview(call.channel);
 }
 
 template <eBackEndOutput output>

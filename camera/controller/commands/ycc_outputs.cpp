@@ -57,6 +57,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
         if (still) {
             chDescr.outputsOn[chDescr.ycc] = chDescr.fes.bFESZoomYcc = false;
             controller.DeterminePreviewScaler(chDescr);
+            must(controller.StatisticsFollowPreview(chDescr));
         }
     }
     controller.PoolConfigure(*chDescr.dynPool[pool], *layout);

@@ -174,6 +174,37 @@ TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
     }
 }
 
+TEST_F(Zooming, WhatANewPreviewShowsIsMeasuredWhateverMakesItOne) {
+    using namespace isp::statistics;
+    const auto measured = [this] {
+        pass(300);
+        return get(system.board.isp().bank(0), tiles::region.end.in(bases[0]).x);
+    };
+    const auto choose = [this](std::uint8_t output) {
+        return bool{camera.ask<CISP_CMD_CH_PREVIEW_SCALER_SET>(wide, {.value = output})};
+    };
+    const auto at_rest = [this](auto change) {
+        return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) && change() &&
+               camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0});
+    };
+    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) &&
+                camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, {.value = {1056, 756, 2112, 1512}}) &&
+                stream.start());
+    const std::uint32_t whole = measured();
+    ASSERT_TRUE(choose(stream.second));
+    const std::uint32_t middle = measured();
+    EXPECT_LT(middle, whole);
+    ASSERT_TRUE(at_rest([&] { return choose(stream.preview); }));
+    EXPECT_EQ(measured(), whole);
+    ASSERT_TRUE(at_rest([&] {
+        return bool{camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_SCALER_0})};
+    }));
+    EXPECT_EQ(measured(), middle);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(
+        wide, {.width = 4224, .height = 3024, .stride = {4224, 4224}}));
+    EXPECT_EQ(measured(), whole);
+}
+
 /// Taps and a pinch make more changes than there are records for what waits for a camera's next
 /// frame.
 TEST_F(Zooming, ACameraThatWakesMeasuresWhatWasTappedAndZoomedByThen) {
