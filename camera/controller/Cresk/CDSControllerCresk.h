@@ -57,7 +57,11 @@ struct sDSCChannelInfoCresk {
     bool localHistogramForLtm = true, localHistogramForHost = false;
     std::optional<sCIspRectNormalized> fixedPatternWindow;
     /// White balance's, where the host has placed them in this configuration.
-    std::array<std::optional<sCIspRectNormalized>, 4> balanceWindows;
+    struct BalanceWindow {
+        sCIspRectNormalized asked; ///< of what the preview showed
+        sBTRect place;             ///< in the frame, where a zoom or a rest leaves it
+    };
+    std::array<std::optional<BalanceWindow>, 4> balanceWindows;
     std::uint32_t pixelOutputSource = 0xFFFFFFFF;
     /// Focus windows that go with what they see.
     struct MovingWindows {

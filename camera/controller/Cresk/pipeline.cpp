@@ -38,7 +38,7 @@ int CDSControllerCresk::BlackLevelSet(Channel& chDescr, std::uint16_t level) {
     if (const int rc = chDescr.hIC->SensorBlackLevelUpdate(chDescr.id, level); rc != 0) return rc;
     chDescr.blackLevel = level;
     PipelineBlackLevelSet(chDescr);
-    if (SlotIsFree(chDescr.id))
+    if (!chDescr.standby && SlotIsFree(chDescr.id)) // or its next start does it
         StatisticsBlackLevelSet(chDescr, *channelInfoCresk[chDescr.id].hFEStat);
     return 0;
 }

@@ -198,14 +198,13 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
 }
 
 /// Unless the host has placed it: all that the preview can show, or none for the second. A zoom
-/// leaves it where it is.
+/// or a rest leaves it where it is.
 int CDSControllerCresk::BalanceWindowSet(std::size_t ch, CFEStat& stat, int window) {
     const Channel& chDescr = channelInfo[ch];
-    const auto& hosts = channelInfoCresk[ch].balanceWindows[window];
+    auto& hosts = channelInfoCresk[ch].balanceWindows[window];
     const bool on = hosts || window != 1;
-    const sBTRect place = hosts ? camera::StatWindowMap(chDescr, *hosts)
-                          : on  ? camera::unzoomed_area(chDescr)
-                                : sBTRect{};
+    if (hosts && !chDescr.standby) hosts->place = camera::StatWindowMap(chDescr, hosts->asked);
+    const sBTRect place = hosts ? hosts->place : on ? camera::unzoomed_area(chDescr) : sBTRect{};
     const int rc = stat.AWBWindowSet(window, place, true);
     return rc != 0 ? rc : stat.AWBWindowEnable(window, on, true);
 }

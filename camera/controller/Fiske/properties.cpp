@@ -177,14 +177,9 @@ int floating_window(Access& it) {
 }
 
 int face_window_source(Access& it) {
-    if (it.writes) {
-        it.cresk().movingWindows.faceSource = it.value;
-        return it.cresk().hFEStat->AF4FDSourceSet(it.value < 2, it.value, true);
-    }
-    std::uint64_t source = 0;
-    const int rc = it.cresk().hFEStat->AF4FDSourceGet(&source, true);
-    it.value = static_cast<std::uint32_t>(source);
-    return rc;
+    access_to(it, it.cresk().movingWindows.faceSource);
+    if (!it.writes || !takes_windows(it.channel)) return 0;
+    return it.cresk().hFEStat->AF4FDSourceSet(it.value < 2, it.value, true);
 }
 
 // --- the pipeline --------------------------------------------------------------------------------

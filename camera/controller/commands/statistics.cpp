@@ -29,9 +29,11 @@ int stat_config_get(CreskCall& call, wire::Answer<sCIspFEStatConfig>& it) {
 
 // --- colour --------------------------------------------------------------------------------------
 
-/// Each start tells the statistics all that is kept. Until then the engine may be another camera's.
+/// Each start tells the statistics all that is kept. Until then the engine may be another camera's,
+/// and at rest no frame would empty the filter's queue.
 int tell_own_engine(const CreskCall& call, auto tell) {
-    return call.controller.SlotIsFree(call.channel.id) ? tell(stat_filter(call)) : 0;
+    const bool takes = !call.channel.standby && call.controller.SlotIsFree(call.channel.id);
+    return takes ? tell(stat_filter(call)) : 0;
 }
 
 template <auto kept>
@@ -88,7 +90,8 @@ constexpr bool is_awb_window(std::int32_t winID) { return winID >= 0 && winID < 
 int awb_window_set(CreskCall& call, const sCIspCmdVemraChAWBWindowParamSet& it) {
     if (!is_awb_window(it.winID) || call.controller.WindowParamsValidate(it.window))
         return call.Refuse("no such window");
-    stat_settings(call).balanceWindows[it.winID] = it.window;
+    stat_settings(call).balanceWindows[it.winID] = {it.window,
+                                                    StatWindowMap(call.channel, it.window)};
     const int rc =
         takes_windows(call.channel) && has_own_windows(call)
             ? call.controller.BalanceWindowSet(call.channel.id, stat_filter(call), it.winID)
@@ -102,7 +105,7 @@ int awb_window_get(CreskCall& call, sCIspCmdVemraChAWBWindowParamGet& it) {
     if (!is_awb_window(it.winID)) return call.Refuse("no such window");
     if (const auto& hosts = stat_settings(call).balanceWindows[it.winID];
         hosts && !has_own_windows(call))
-        return it.window = *hosts, 0;
+        return it.window = hosts->asked, 0;
     sBTRect region = {};
     const int rc = stat_filter(call).AWBWindowGet(it.winID, &region);
     it.window = StatWindow2User(call.channel, region);
@@ -123,8 +126,9 @@ int stat_sums_enable(CreskCall& call, const wire::Value<sCFEStatFPNSConfig>& it)
 
 int stat_local_histogram_enable(CreskCall& call, const wire::Value<wire::u8>& enable) {
     stat_settings(call).localHistogramForHost = enable.value != 0;
+    const bool placed = takes_windows(call.channel);
     return tell_own_engine(call, [&](CFEStat& stat) {
-        if (takes_windows(call.channel)) call.controller.LocalHistogramsSet(call.channel.id, stat);
+        if (placed) call.controller.LocalHistogramsSet(call.channel.id, stat);
         return stat.LocalHistMetaDataEnable(enable.value != 0);
     });
 }

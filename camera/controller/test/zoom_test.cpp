@@ -213,19 +213,24 @@ TEST_F(Zooming, ACameraThatWakesMeasuresWhatWasTappedAndZoomedByThen) {
     const auto measured = [this] {
         EXPECT_TRUE(stream.wait_for_pictures(3));
         std::vector<std::uint32_t> ends;
-        for (const isp::Region& region :
-             {tiles::region, histogram.region, focus::region(0), window::region(4)})
+        for (const isp::Region& region : {tiles::region, histogram.region, focus::region(0),
+                                          window::region(4), window::region(0)})
             ends.push_back(get(system.board.isp().bank(0), region.end.in(bases[0]).x));
+        ends.push_back(system.board.isp().bank(0).read(bases[0] + csc.maximum.offset));
         return ends;
     };
     const auto tap = [this](std::uint16_t at) {
         const sCIspRectNormalized place = {at, at, 100, 100};
-        return camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(wide,
+        sFEStatCSCConfig colours = camera.ask<CISP_CMD_VEMRA_CH_CSC_CONFIG_GET>(wide)->value;
+        colours.maximum[0] = at;
+        return camera.ask<CISP_CMD_VEMRA_CH_CSC_CONFIG_SET>(wide, {.value = colours}) &&
+               camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(wide,
                                                                  {.winID = 0, .window = place}) &&
                camera.ask<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(
                    wide, {.winID = CISP_VEMRA_AE_WIN_0, .window = place});
     };
-    ASSERT_TRUE(tap(400));
+    ASSERT_TRUE(tap(400) && camera.ask<CISP_CMD_VEMRA_CH_AWB_WINDOW_PARAM_SET>(
+                                wide, {.winID = 0, .window = {100, 100, 200, 200}}));
     const auto whole = measured();
     ASSERT_TRUE(zoom(last));
     const auto zoomed = measured();
