@@ -154,11 +154,12 @@ void CMIRELPriorityQueue::CommandQueue::Convert(std::uint32_t index) {
     ReorderFrames(index);
 }
 
-void CMIRELPriorityQueue::CommandQueue::Complete(std::uint32_t frameNumber) {
+void CMIRELPriorityQueue::CommandQueue::Complete(std::uint32_t frameNumber, bool alsoReady) {
     if (!bReorder) return;
     for (std::uint32_t index = head; index-- != tail;) {
         if (!IsEncodeCommand(At(index).id) || At(index).frame.frameNumber != frameNumber) continue;
-        if (At(index).IsBFrame()) Convert(index);
+        // One that no longer waits for a frame behind it goes on as it is.
+        if (At(index).IsBFrame() && (!At(index).bReady || alsoReady)) Convert(index);
         return;
     }
 }
@@ -180,7 +181,7 @@ bool CMIRELPriorityQueue::Complete(std::uint32_t clientId, std::uint32_t frameNu
                                    std::uint32_t plane) {
     Client* const client = Find(clientId);
     if (!client || plane >= MIREL_PLANES) return false;
-    client->queues[plane].Complete(frameNumber);
+    client->queues[plane].Complete(frameNumber, false);
     return true;
 }
 
@@ -198,7 +199,7 @@ void CMIRELPriorityQueue::CommandQueue::RestoreLastNonBFrameNumber(std::uint32_t
 void CMIRELPriorityQueue::CommandQueue::ReplaceDropped(std::uint32_t frameNumber) {
     const std::uint32_t newest = lastNonBFrame;
     RestoreLastNonBFrameNumber(frameNumber);
-    Complete(frameNumber - 1);
+    Complete(frameNumber - 1, true);
     // B frames behind a later P frame keep their place: a decoder waits for no more than a group.
     if (isAfter(newest, frameNumber)) lastNonBFrame = newest;
 }

@@ -73,7 +73,7 @@ class CMIRELPriorityQueue {
         bool IsEmpty() const { return head == tail; }
         Command& At(std::uint32_t index) { return entries[index % kEntries]; }
         void ReorderFrames(std::uint32_t index);
-        void Complete(std::uint32_t frameNumber);
+        void Complete(std::uint32_t frameNumber, bool alsoReady);
         void CompleteWaiting();
         void Convert(std::uint32_t index);
         void RestoreLastNonBFrameNumber(std::uint32_t frameNumber);

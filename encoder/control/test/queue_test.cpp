@@ -53,6 +53,7 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
         {"P0 B1/2 B2/1 B3/2 P4", "P0 P4 B2 B1 B3"},
         {"P0 B1 B2 C2", "P0 p2 B1"},
         {"P0 B1 B2 C1", "P0 p1"},
+        {"P0 B1 B2 P3 - C1 B4 B5 P6", "B1 B2 P6 B4 B5"}, // B1 no longer waits
         {"P0 B1/2 B2/1 B3/2 S0", "P0 p3 B2 B1 S"},
         {"P0 B1 B2 P3 - D3", "p2 B1"},
         {"P0 B1 P2 B3 P4 - D2 B5 P6", "p1 P4 B3 P6 B5"},
