@@ -51,6 +51,17 @@ std::int32_t ShrinkNearHighest(std::int32_t qp, std::int32_t raise) {
     return smaller;
 }
 
+/// One QP for each eighth that the bitrates differ, less one.
+std::int32_t QpsBetween(std::uint32_t from, std::uint32_t to) {
+    std::uint64_t lower = std::min(from, to);
+    const std::uint64_t higher = std::max(from, to);
+    std::int32_t steps = 0;
+    do {
+        lower = (lower * 9 + 4) >> 3;
+    } while (++steps < 64 && lower < higher);
+    return to > from ? 1 - steps : steps - 1;
+}
+
 } // namespace
 
 QpDecision::QpDecision(const SessionSettings& session, PassState& pass, bool finalPass,
@@ -67,6 +78,10 @@ std::uint32_t QpDecision::Choose() {
     const bool isFirst = displayed == 0;
     // The frame that a stream is to begin with may never come, and those before it still do.
     if (displayed <= 0 || encoded == 0) p.secondsAtRateChange = now;
+    if (isFirst) { // numbers may begin again without a reset
+        p.totalBits = p.borrowedBits = p.returnedBits = 0;
+        p.overflow = {};
+    }
     CountStaticFrame(isFirst);
     TakeRequestedBitrate();
 
@@ -74,7 +89,7 @@ std::uint32_t QpDecision::Choose() {
     if (isFirst)
         ReadWindow();
     else
-        qp = LimitSlew(bitrateBefore ? QpAfterBitrateChange() : QpFromAccount());
+        qp = LimitSlew(bitrateStep ? QpAfterBitrateChange() : QpFromAccount());
     if (s.dataRateLimitMode) qp += DataRatePressure(qp);
 
     std::int32_t lowest = s.IsAllIntra() ? lowestQpAllIntra : lowestQp;
@@ -130,45 +145,41 @@ void QpDecision::StartRamp(std::uint32_t wanted) {
     p.rampPending = true;
 }
 
-/// The account goes on: what it grants for the time past follows the bitrate, so what was spent has
-/// to follow too.
 void QpDecision::StepRamp() {
     if (!p.ramping) return;
     const std::int64_t next = p.askedBitrate + p.rampStep;
     p.ramping = p.rampStep < 0 ? next > p.rampTarget : next < p.rampTarget;
-    const double before = p.bitrate;
-    SetBitrate(p.ramping ? static_cast<std::uint32_t>(next) : p.rampTarget);
-    p.totalBits += (p.bitrate - before) * SecondsSinceChange();
+    MoveBitrate(p.ramping ? static_cast<std::uint32_t>(next) : p.rampTarget);
 }
 
-/// The account starts anew: what the old bitrate granted says nothing about the new one.
+/// The account starts anew: what the old bitrate granted says nothing about the new one. But a host
+/// that follows a link may change it a little with every frame, and only the account can add up
+/// what is worth less than a QP.
 void QpDecision::ChangeBitrate(std::uint32_t wanted) {
-    bitrateBefore = p.bitrate;
-    SetBitrate(wanted);
+    const std::uint32_t before = p.bitrate;
+    MoveBitrate(wanted);
+    bitrateStep = QpsBetween(before, p.bitrate);
+    if (bitrateStep == 0) return;
     p.overflow.sum = p.overflow.count;
     if (!request.bitrateChangeAtIntraOnly) p.secondsAtRateChange = now;
     p.totalBits = p.bitrate * SecondsSinceChange();
     p.borrowedBits = p.returnedBits = 0;
 }
 
-void QpDecision::SetBitrate(std::uint32_t wanted) {
+/// The account goes on: what it grants for the time past follows the bitrate, so what was spent has
+/// to follow too.
+void QpDecision::MoveBitrate(std::uint32_t wanted) {
+    const double before = p.bitrate;
     p.askedBitrate = p.bitrate = wanted;
     if (s.dataRateLimitMode) FollowDataRateLimits(s, p);
+    p.totalBits += (p.bitrate - before) * SecondsSinceChange();
 }
 
-/// One QP for each eighth that the bitrates differ, less one.
 std::int32_t QpDecision::QpAfterBitrateChange() {
     p.staticFlag = request.staticAtBitrateChange;
     p.staticCount = p.staticFlag;
     p.staticFrames = 1;
-
-    std::uint64_t lower = std::min(bitrateBefore, p.bitrate);
-    const std::uint64_t higher = std::max(bitrateBefore, p.bitrate);
-    std::int32_t steps = 0;
-    do {
-        lower = (lower * 9 + 4) >> 3;
-    } while (++steps < 64 && lower < higher);
-    return p.bitrate > bitrateBefore ? p.lastQp - (steps - 1) : p.lastQp + (steps - 1);
+    return p.lastQp + bitrateStep;
 }
 
 // --- the account of bits ---
@@ -292,7 +303,7 @@ double QpDecision::BitsPerFrame() {
 
 std::int32_t QpDecision::LimitSlew(std::int32_t qp) const {
     std::int32_t up = slewLimit, down = slewLimit;
-    if (bitrateBefore)
+    if (bitrateStep)
         up = down = slewLimitAfterChange;
     else if (s.dataRateLimitMode && encoded < 4)
         up = 1;

@@ -37,7 +37,7 @@ class QpDecision {
     void TakeRequestedBitrate();
     void StartRamp(std::uint32_t wanted);
     void ChangeBitrate(std::uint32_t wanted);
-    void SetBitrate(std::uint32_t wanted);
+    void MoveBitrate(std::uint32_t wanted);
     void StepRamp();
     std::int32_t QpAfterBitrateChange();
 
@@ -71,7 +71,7 @@ class QpDecision {
     const std::int32_t encoded; ///< frames before this one
     const std::int32_t displayed;
     const bool isIntra;
-    const double now;                ///< seconds
-    const std::int32_t reference;    ///< this QP may not move far away from it
-    std::uint32_t bitrateBefore = 0; ///< 0 unless the bitrate has changed with this frame
+    const double now;             ///< seconds
+    const std::int32_t reference; ///< this QP may not move far away from it
+    std::int32_t bitrateStep = 0; ///< in QPs: what a change of bitrate with this frame is worth
 };

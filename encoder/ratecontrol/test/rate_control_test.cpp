@@ -151,6 +151,27 @@ TEST(RateControl, TakesANewBitrateAtOnce) {
     EXPECT_NEAR(stream.CodeSeconds(5) / stream.requestedBitrate, 1, 0.06);
 }
 
+/// As a host does that follows a link: each change is worth less than a QP, all together twelve.
+TEST(RateControl, FollowsABitrateThatMovesWithEveryFrame) {
+    CodedStream stream(CodedStream::Session(8 * oneMegabit));
+    stream.CodeSeconds(20);
+    const std::uint64_t before = stream.totalBits;
+    double granted = 0;
+    for (int i = 0; i < 60; ++i) {
+        stream.requestedBitrate = stream.requestedBitrate * 977ull / 1000;
+        granted += stream.requestedBitrate / 30.0;
+        stream.Code();
+    }
+    EXPECT_NEAR(static_cast<double>(stream.totalBits - before) / granted, 1, 0.2);
+}
+
+TEST(RateControl, KeepsTheBitrateWhenNumbersBeginAgain) {
+    CodedStream stream(CodedStream::Session(10 * oneMegabit));
+    stream.CodeSeconds(60);
+    stream.first -= std::exchange(stream.frames, 0);
+    EXPECT_NEAR(stream.CodeSeconds(10) / stream.requestedBitrate, 1, 0.1);
+}
+
 TEST(RateControl, RampsToANewBitrate) {
     for (std::uint32_t idrPeriod : {1u, 30u})
         for (std::uint32_t target : {10u, 40u}) {
