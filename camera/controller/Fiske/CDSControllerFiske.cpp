@@ -11,6 +11,7 @@
 #include "camera/imageflow/filters.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "camera/system/traits/board_traits.h"
+#include "camera/wire/properties.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
 #include "pellum/make.h"
@@ -147,7 +148,11 @@ int CDSControllerFiske::ChannelSetup(std::size_t ch) {
 
 int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     GeneralProcessEnd(ch);
-    hFlow->BackEnd().hVioProc->SetEnable(ch, 0);
+    // These serve all cameras, and would do the same for the next client.
+    const sImageFlowBackEnd& filters = hFlow->BackEnd();
+    filters.hVioProc->SetEnable(ch, 0);
+    filters.hAICamProc->PropertyWrite(ch, camera::property::scene_attributes, 0);
+    if (ch == IR_CAM_CH) filters.hADDcnProc->PropertyWrite(ch, camera::property::attention, 1);
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);

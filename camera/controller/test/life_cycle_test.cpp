@@ -634,6 +634,19 @@ TEST_F(LifeCycle, ACamerasFocusAndSlowSyncEndWithItsSession) {
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 
+/// Their filters go on, and tell what they do.
+TEST_F(LifeCycle, WhatIsAskedOfFacesEndsWithTheSession) {
+    ASSERT_TRUE(camera.start(0b1111) &&
+                camera.ask<CISP_CMD_CH_ATTN_ENABLE>(infrared, {.value = 0}) &&
+                camera.ask<CISP_CMD_CH_FACE_DETECTION_CONFIG_SET>(infrared, {.smile = 1}));
+    pass(10);
+    log.clear();
+    ASSERT_TRUE(camera.stop());
+    pass(10);
+    EXPECT_THAT(log, HasSubstr("Attn: Enable 1 skipAdNet 0"));
+    EXPECT_THAT(log, HasSubstr("enableAttr = 0"));
+}
+
 TEST_F(LifeCycle, ASessionBeginsWithoutTheTestPatternAndTheRatioOfTheLast) {
     constexpr std::uint16_t test_pattern = 0x0600;
     for (const bool first : {true, false}) {
