@@ -28,7 +28,10 @@ std::uint32_t orientation_of(std::size_t channel) {
 
 /// Counts the frame.
 bool CAICamProcKesto1::IsWanted(ControlBlock& cb) const {
-    cb.lastFrameTime = IspTimeCodeGet();
+    constexpr std::uint64_t longestGap = 1000 * ISP_TIME_CODES_PER_MS;
+    const std::uint64_t before = std::exchange(cb.lastFrameTime, IspTimeCodeGet());
+    // A camera that rests, or follows its partner, sends none. Faces have moved by then.
+    if (cb.lastFrameTime - before > longestGap) cb.isTracking = false;
     if (cb.framesIn++ == 0) cb.startTime = cb.lastFrameTime;
     if (cb.bypass) {
         cb.isTracking = false;

@@ -393,14 +393,39 @@ TEST_F(FaceFilter, ABypassedCameraShowsNobodyUntilTheHostEndsThat) {
         EXPECT_EQ(it.pass(), -1);
         it.filter.PropertyWrite(0, bypass, 0);
         EXPECT_EQ(it.pass(), 2);
-        EXPECT_EQ(nodes.detections, 2) << "faces may be elsewhere by now";
+    });
+}
 
-        // So it is when the image flow takes the camera's pictures away.
-        EXPECT_EQ(it.pass(), 2);
-        it.filter.BindInput(0, 0, 0, nullptr);
-        it.filter.BindInput(0, 0, 0, &it.in);
-        EXPECT_EQ(it.pass(), 2);
-        EXPECT_EQ(nodes.detections, 3);
+TEST_F(FaceFilter, BehindAnyPauseFacesAreLookedForAnew) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        // A property is off for a frame.
+        const auto without = [&](std::uint32_t property, std::uint32_t off, std::uint32_t on) {
+            it.filter.PropertyWrite(0, property, off);
+            it.pass();
+            it.filter.PropertyWrite(0, property, on);
+        };
+        const std::pair<const char*, std::function<void()>> pauses[] = {
+            {"bypass", [&] { without(0x1B01, 2, 0); }},
+            {"no tracking", [&] { without(0x1B15, 0, 1); }},
+            {"the pictures are taken away",
+             [&] {
+                 it.filter.BindInput(0, 0, 0, nullptr);
+                 it.filter.BindInput(0, 0, 0, &it.in);
+             }},
+            {"a new stream", [&] { it.filter.ChannelStop(0), it.filter.ChannelStart(0); }},
+            {"a new link", [&] { unbind_neural_link(0), bind(); }},
+            {"a rest", [] { pellum::port::sleep(1100); }},
+        };
+        for (const auto& [text, pause] : pauses) {
+            EXPECT_EQ(it.pass(), 2);
+            EXPECT_EQ(it.pass(), 2);
+            pause();
+            const int before = nodes.detections;
+            EXPECT_EQ(it.pass(), 2);
+            EXPECT_EQ(nodes.detections, before + 1) << text;
+        }
     });
 }
 
