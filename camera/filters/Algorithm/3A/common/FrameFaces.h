@@ -13,10 +13,12 @@
 
 class FrameFaces {
   public:
+    /// After so long they are elsewhere.
+    static constexpr std::uint64_t oldest = 2000 * ISP_TIME_CODES_PER_MS;
+
     /// The newest that have been found for a camera. False: there are none, or they are too old for
     /// the frame, since who has found them may have stopped, or rests.
     static bool Newest(const sMetaData& meta, std::size_t channel, _sROIInfoNode& node) {
-        constexpr std::uint64_t oldest = 2000 * ISP_TIME_CODES_PER_MS;
         const CROIService* const regions = CROIService::instance;
         return regions != nullptr && channel < CROIService::maxChannel &&
                regions->GetLatest(eROIIndex_Face, &node, std::uint32_t(channel)) == 0 &&

@@ -127,6 +127,8 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
     coachingFirstTimeout = Coaching() && argument == 3;
     gmcSkipAllowed = argument == 1 || argument == 2;
     Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
+    // Only a new attempt at once finds the last face in its place.
+    if (IspTimeCodeGet() - faceTime > FrameFaces::oldest) pCAE->SetFaceData({}, nullptr);
     tell_always_on(&CMotionCaptureBase::QuentiDetectionModeSubscribe);
     Post(starts[type]);
     return true;
@@ -309,6 +311,7 @@ void AEChannelIR::ProcessFDInput(const HostBlock& host) {
     }
     pCAE->SetFaceData(descr, &chosen, host.section<sCIspMetaDataSharedAE>());
     if (descr.faceCount != 0) {
+        faceTime = IspTimeCodeGet();
         Trace(2);
         Post(kvz::FACE_FOUND);
     }

@@ -174,6 +174,7 @@ class AEChannelIR final : public AEChannel {
     u32 gmcProgress = 0;      ///< a bit for its capture, and one for the result
     bool kvzAEActive = false; ///< the exposure is one for the projector's light
 
+    u64 faceTime = 0;     ///< when the last one was found
     u32 projectorRun = 0; ///< lit frames in a row
     u32 timeoutCount = 0, timeoutLevel = 0;
     u32 projectorExposure = 0; ///< µs, of the last lit frame

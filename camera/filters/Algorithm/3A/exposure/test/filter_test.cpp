@@ -1124,7 +1124,8 @@ TEST_F(ExposureFilter, NothingLeavesTheProjectorOnBehindAnIdentification) {
     });
 }
 
-/// Also when a better one lies outside the field of view. It counts until the stream ends.
+/// Also when a better one lies outside the field of view. It counts until the stream ends, or an
+/// identification begins long afterwards.
 TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr std::size_t faces_pin = 3;
@@ -1137,10 +1138,15 @@ TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
             return double(it.scene.meta.ae.exposure) * it.scene.meta.ae.gainAnalog;
         };
         it.scene.Paint(4, 4, 4, 4, chip::grey(0.25f));
+        const auto identify = [&] {
+            EXPECT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+            EXPECT_EQ(it.filter.KVZStop(it.ch), 0);
+        };
+        identify();
         const double plain = settled();
         it.filter.BindInput(it.ch, 0, faces_pin, &faces);
         it.filter.DbgLevelSet(50);
-        {
+        const auto find = [&] {
             const HeldBuffer block = HeldBuffer::From(&blocks);
             std::memset(block->DataPointer(), 0, block->Size());
             layout.write_directory(*block.as<sCIspMetaDataShared>());
@@ -1154,8 +1160,16 @@ TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
             std::size_t sent = 0;
             camera::post_buffers(&faces, sent, {block.get()});
             pellum::port::sleep(5);
-        }
+        };
+        find();
         EXPECT_GT(settled(), 1.5 * plain) << "it is darker than the rest";
+        identify();
+        EXPECT_GT(settled(), 1.5 * plain) << "at once";
+        pellum::port::sleep(2000);
+        identify();
+        EXPECT_NEAR(settled(), plain, 0.1 * plain);
+        find();
+        EXPECT_GT(settled(), 1.5 * plain);
         it.Stop();
         it.Start();
         EXPECT_NEAR(settled(), plain, 0.1 * plain);
