@@ -69,7 +69,8 @@ void CFlowControllerBase::AnswerFrame(const sCmdInformation& frame, bool dropped
     if (dropped && !markAsDropped(frame.Encode().Picture()) && error == MIREL_STATUS_SUCCESS)
         error = MIREL_STATUS_INVALID_PARAMETERS;
     Answer(CMIREL_DONE_ENCODE, frame.clientId, frame.tag, error);
-    if (dropped) client.pController->StartAnew();
+    // A FLUSH has done so for the frames behind it.
+    if (dropped && !frame.flushMark) client.pController->StartAnew();
     client.ReturnBuffer(frame.Encode());
     ++client.encodesDone[frame.plane];
     encoderDebug("ProcessEncDone1:: client %d, totalDoneFrame %d CompleteFrame %d\n",
@@ -130,7 +131,7 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, std::uint32_t c
         if (run.skipped || isDropped) {
             AnswerFrame(frame, isDropped);
             // The frames behind a refused IDR frame have no reference. Any other has left no trace.
-            if (frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR)
+            if (!isDropped && frame.Encode().Picture().sFrameInfo.frameType == FRAME_TYPE_IDR)
                 Client(frame.clientId).pController->StartAnew();
         } else {
             AnswerCodedFrame(frame, context);

@@ -146,9 +146,13 @@ TEST_F(EncoderFirmware, AFrameBehindAFlushDoesNotReferToWhatThatDrops) {
         ASSERT_TRUE(recording.encodeNext() && host.wait([&] { return isPiped; }));
         sCMirelCmdFlush flush{recording.header(CMIREL_CMD_FLUSH), 0};
         ASSERT_NE(host.send(flush), 0u);
-        ASSERT_TRUE(recording.encodeNext(3) && recording.finish());
-        EXPECT_EQ(recording.frames().at(2).type, FRAME_TYPE_DROPPED);
-        EXPECT_EQ(recording.frames().back().type, FRAME_TYPE_IDR) << "was in time for the pipe";
+        ASSERT_TRUE(recording.encodeNext() && recording.finish() && recording.encodeNext() &&
+                    recording.finish());
+        std::vector<std::uint32_t> types;
+        for (const auto& frame : recording.frames())
+            types.push_back(frame.type);
+        EXPECT_THAT(types, testing::ElementsAre(FRAME_TYPE_IDR, FRAME_TYPE_P, FRAME_TYPE_DROPPED,
+                                                FRAME_TYPE_IDR, FRAME_TYPE_P));
         recording.expectRight();
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     }
