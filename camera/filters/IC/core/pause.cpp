@@ -23,7 +23,11 @@ void CImageCaptureAbrin::PauseRequest(bool wanted) {
     if (pause.state == Pause::paused) {
         if (hProjector != nullptr) hProjector->PowerUp();
         PauseWaitOut();
-        if (streams & ic::STREAM_IMAGE)
+        // It would wait for the end of a frame, which a sensor with its old role may never send.
+        const bool restarts = hFSM.In(State::MIPI_RECOVERY_PHASE0);
+        if (restarts)
+            hFSM.Post(Event::FVSYNC);
+        else if (streams & ic::STREAM_IMAGE)
             StartDeviceStreaming(0, 0, 0);
         else
             hSensor->Standby(false);
@@ -32,7 +36,7 @@ void CImageCaptureAbrin::PauseRequest(bool wanted) {
             CLogger::Print("%s AE stream restarted %d @ %llu\n", NameGet(),
                            static_cast<int>(hFSM.Get()), ic::now_us());
         pause.start = pause.minimum = 0;
-        WatchdogStart(frameDoneTimeoutFrames);
+        if (!restarts) WatchdogStart(frameDoneTimeoutFrames);
     }
     pause.state = Pause::running;
 }

@@ -794,6 +794,14 @@ TEST_F(Pair, AFollowerThatHasSleptGoesOnWithItsLeader) {
                 EXPECT_GE(seen[1].size(), 3u);
                 EXPECT_EQ(seen[0].back().tag.chInSync, 2u);
             }
+
+            results.say({capture_message::pause});
+            pass(6);
+            EXPECT_EQ(camera[0]->Stop(), 0);
+            results.say({capture_message::resume});
+            pass(3, 1);
+            ASSERT_EQ(camera[0]->Start(), 0);
+            pass(6);
             EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
 
             // It has only just gone to sleep when it is woken, and then when it is stopped.
