@@ -37,6 +37,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
         queued(cmd::InitFrameRateSet,
                [](IC& ic, u32 rate) {
                    ic.start.initFrameRate = ic.frameRate = rate;
+                   ic.start.rateByHand = 0;
                    IC_MESSAGE("CmdInitFrameRateSet =%d", rate);
                }),
         queued(cmd::ManualExposureTimeSet, Method<&IC::CmdExposureTimeSet>{}, positive),
@@ -212,6 +213,7 @@ void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode)
     PELLUM_MESSAGE(debugLevel_, "%s: CmdFrameRateSet =%d", NameGet(), rate);
     if (!ManualUpdateAllowed("CmdFrameRateSet") || (mode == 0 && currentFrameRate >= rate)) return;
     frameRate = rate;
+    start.rateByHand = 0;
     PELLUM_MESSAGE(debugLevel_, "%s: Frame rate updated to %d.%d", NameGet(), rate >> 8,
                    rate & 255);
     if (currSetting == nullptr) return; // the start takes it
@@ -231,11 +233,8 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
         time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
         time = projectorSpec.pulseWidth[2];
     if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
-    if (time == ic::none32) { // nothing is set by hand any more
-        if (frameRate == start.rateByHand) frameRate = start.rateBefore;
-        start.rateByHand = start.rateBefore = 0;
-    }
-    exposure.aeUpdateQueue.UpdateFlush(); // or what was set before would follow it
+    if (time == ic::none32) start.rateByHand = 0; // nothing is set by hand any more
+    exposure.aeUpdateQueue.UpdateFlush();         // or what was set before would follow it
     exposure.lightIsHosts = false;
     start.hostExposureTime = time;
     start.hostAnalogGain = gA;

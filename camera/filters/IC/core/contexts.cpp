@@ -203,7 +203,7 @@ void CImageCaptureAbrin::SensorConfigurationSwitch() {
     ReceiverPrepare();
     ContextSwitchAEUpdate(old, SensorConfig());
     currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
-    frameRate = currentFrameRate = FrameRateOf(hSensor->TotalVGet());
+    currentFrameRate = FrameRateOf(hSensor->TotalVGet());
     ReceiverStart(0);
     hSensor->ContextSwitchStreamingResume();
     hI2C->RegisterVBlankMargin(GetVBlankMargin, this);

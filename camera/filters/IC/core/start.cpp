@@ -149,6 +149,7 @@ bool CImageCaptureAbrin::SensorProgram() {
         hSensor->NVMDataLoadFromSensor(0, options.nvmLoadSize);
     const bool keeps =
         config.warmStartup && hSensor->KeepsConfiguration() && config.index == config.lastIndex;
+    if (keeps) hSensor->TotalVSizeSet(SensorConfig().frameLength); // it may have got dark since
     const bool configured = keeps || hSensor->ConfigSet(config.index) == 0;
     if (!configured)
         PELLUM_ERROR(debugLevel_, "%s: the sensor refuses configuration %u", NameGet(),
@@ -207,26 +208,18 @@ void CImageCaptureAbrin::ReceiverStart(u32 settleAdjust) {
     hMipiDrv->OnOff(true);
 }
 
+/// Only who asks for a rate writes it down, or the next stream would begin with this one's.
 void CImageCaptureAbrin::StartFrameRateSet() {
-    const auto set = [&](u32 rate) -> u32 {
-        const u32 taken = hSensor->FrameRateSet(
-            static_cast<u16>(std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));
-        return taken != 0 ? taken : rate; // a simulated sensor doesn't say
-    };
-    bool isByHand = frameRate != 0 && frameRate == start.rateByHand;
-    if (start.hostFrameRate != 0) {
-        if (!isByHand) start.rateBefore = frameRate;
-        isByHand = true;
-        currentFrameRate = set(std::exchange(start.hostFrameRate, 0));
-    } else if (frameRate != 0) {
-        currentFrameRate = set(frameRate);
-    } else if (start.initFrameRate != 0) {
-        currentFrameRate = set(start.initFrameRate);
-    } else {
-        currentFrameRate = FrameRateOf(hSensor->TotalVGet());
-    }
-    frameRate = currentFrameRate;
-    if (isByHand) start.rateByHand = frameRate;
+    if (start.hostFrameRate != 0) start.rateByHand = std::exchange(start.hostFrameRate, 0);
+    for (const u32 rate :
+         {std::exchange(start.pulseRate, 0), start.rateByHand, frameRate, start.initFrameRate})
+        if (rate != 0) {
+            const u32 taken = hSensor->FrameRateSet(static_cast<u16>(
+                std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));
+            currentFrameRate = taken != 0 ? taken : rate; // a simulated sensor doesn't say
+            return;
+        }
+    currentFrameRate = FrameRateOf(hSensor->TotalVGet());
 }
 
 void CImageCaptureAbrin::StartExposureSet() {
@@ -376,8 +369,8 @@ void CImageCaptureAbrin::StartStreaming() {
 
 void CImageCaptureAbrin::StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain) {
     PELLUM_CHECK_TEXT(PRE, "hSensor!= 0", hSensor != nullptr && currSetting != nullptr);
-    currentFrameRate = frameRate = FrameRateOf(frameLength);
-    currSetting->frameRate = static_cast<u16>(frameRate);
+    currentFrameRate = FrameRateOf(frameLength);
+    currSetting->frameRate = static_cast<u16>(currentFrameRate);
     sAEMetaData& ae = currSetting->ae;
     ae.exposure = exposure;
     ae.integrationTimeUs = MicrosecondsOf(exposure);
@@ -385,12 +378,12 @@ void CImageCaptureAbrin::StartStreamingSlave(u32 frameLength, u32 exposure, u32 
     ae.vFrameSize = frameLength;
     StreamingAnnounce(StartDeviceStreaming(frameLength, exposure, ae.gainAnalog));
     PELLUM_MESSAGE(debugLevel_, "%s: Start slave streaming, v %d, exp %d %ffps\n", NameGet(),
-                   frameLength, exposure, frameRate / 256.0);
+                   frameLength, exposure, currentFrameRate / 256.0);
 }
 
 void CImageCaptureAbrin::StartStreamingSlaveVUpdate(u32 rate) {
     PELLUM_CHECK_TEXT(PRE, "hSensor!= 0", hSensor != nullptr && currSetting != nullptr);
-    currentFrameRate = frameRate = rate;
+    currentFrameRate = rate;
     currSetting->frameRate = static_cast<u16>(rate);
     hSensor->FrameRateSet(static_cast<u16>(rate));
     sAEMetaData& ae = currSetting->ae;

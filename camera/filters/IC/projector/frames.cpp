@@ -79,7 +79,7 @@ void CProjectorControl::ManualStart() {
         ic::pattern_describe(*filter_.currSetting, type);
         if (type != STROBE_TYPE_FLOOD) filter_.FirstFloodEnque(LongestPulse() / 2);
     }
-    if (frameRate != 0) start.hostFrameRate = frameRate;
+    start.pulseRate = frameRate;
     if (analogGain != 0) start.hostAnalogGain = analogGain;
     PROJECTOR_TRACE(tracesFrames, " %s ProjectorStart: s %x f %x e %d g %x\n", filter_.NameGet(),
                     type, frameRate, width, analogGain);

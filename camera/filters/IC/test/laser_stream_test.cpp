@@ -246,6 +246,21 @@ TEST_F(LaserStream, OffIsOffForTheFirstFrame) {
     });
 }
 
+TEST_F(LaserStream, AFirstPulsesRateIsForOneStream) {
+    constexpr std::uint32_t fps = 256, time = 1000;
+    lit({dark}, [&] {
+        Results results(*camera);
+        for (const std::uint32_t rate : {20, 30}) {
+            EXPECT_EQ(camera->Stop(), 0);
+            if (rate == 20)
+                results.say({capture_message::first_exposure | STROBE_TYPE_FLOOD << 16 | 0x100,
+                             time | rate * fps << 16});
+            EXPECT_EQ(camera->Start(), 0);
+            EXPECT_NEAR(camera->Next()->frameRate, rate * fps, 10);
+        }
+    });
+}
+
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;

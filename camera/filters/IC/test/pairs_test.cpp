@@ -490,6 +490,27 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
     });
 }
 
+TEST_F(Pair, ACameraThatHasFollowedAnotherInTheDarkBeginsAtItsOwnRate) {
+    constexpr unsigned fps = 256;
+    with_pair([&] {
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        expose(4000, 256, 0, 10 * fps);
+        std::uint32_t rate = 0;
+        on_frame = [&](unsigned i, const auto& frame) {
+            if (i == 1 && rate == 0) rate = frame->frameRate;
+        };
+        ASSERT_EQ(camera[1]->Start() + camera[0]->Start(), 0);
+        pass(2, 1);
+        EXPECT_NEAR(rate, 10 * fps, 10);
+        EXPECT_EQ(camera[1]->Stop() + camera[0]->Stop(), 0);
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        rate = 0;
+        ASSERT_EQ(camera[1]->Start(), 0);
+        pass(2, 1);
+        EXPECT_NEAR(rate, 30 * fps, 10);
+    });
+}
+
 TEST_F(Pair, ACameraThatWaitsForItsMasterTakesATestPattern) {
     with_pair([&] {
         write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
@@ -769,6 +790,27 @@ TEST_F(Pair, TheOtherFrontCameraKeepsItsExposureWhileABurstsLensSetsOff) {
                     EXPECT_NEAR(other.microseconds, 3000, 30) << other.number;
                 forget();
             }
+        },
+        0);
+}
+
+/// Its sensor hasn't forgotten the last frame's length.
+TEST_F(Pair, AWarmStartIsAsFastAsTheFirst) {
+    hasInfrared = true;
+    cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            std::vector<std::uint32_t> rates;
+            on_frame = [&](unsigned, const auto& frame) { rates.push_back(frame->frameRate); };
+            camera[1]->filter.WarmStartupSet(3, true, true);
+            ASSERT_EQ(camera[1]->Start(), 0);
+            expose(4000, 256, 1, 15 * 256);
+            pass(8, 1);
+            EXPECT_LT(rates.back(), rates.front());
+            EXPECT_EQ(camera[1]->Stop() + camera[1]->Start(), 0);
+            const std::size_t first = rates.size();
+            pass(2, 1);
+            EXPECT_EQ(rates.at(first), rates.front());
         },
         0);
 }

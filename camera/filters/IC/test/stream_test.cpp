@@ -511,17 +511,27 @@ TEST_F(Capture, ARateByHandLastsUntilNothingIsSetByHand) {
     constexpr std::uint32_t fps = 256, no_time = ~0u;
     constexpr std::uint16_t no_gain = 0xFFFF;
     with_camera([&](RawCamera& camera) {
-        camera.filter.InitFrameRateSet(0, 24 * fps);
-        for (const auto& [rate, real] : {std::pair(15u, 15u), {10, 10}, {0, 10}}) {
-            if (rate != 0)
-                camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, rate * fps, 0, true);
+        const auto automatic = [&] {
+            camera.filter.ManualExposureGainSet(0, no_time, no_gain, no_gain, no_gain, 0, 0, true);
+        };
+        const auto expect_rate = [&](std::uint32_t rate) {
             camera.Start();
-            EXPECT_NEAR(camera.Next()->frameRate, real * fps, 10) << rate;
+            EXPECT_NEAR(camera.Next()->frameRate, rate * fps, 10);
             camera.Stop();
+        };
+        // A limit that is set behind it counts, though it is the same.
+        for (const std::uint32_t limit : {24, 15}) {
+            camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 15 * fps, 0, true);
+            expect_rate(15);
+            camera.filter.InitFrameRateSet(0, limit * fps);
+            automatic();
+            expect_rate(limit);
         }
-        camera.filter.ManualExposureGainSet(0, no_time, no_gain, no_gain, no_gain, 0, 0, true);
+        camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 10 * fps, 0, true);
+        expect_rate(10), expect_rate(10);
+        automatic();
         camera.Start();
-        EXPECT_NEAR(camera.Next()->frameRate, 24 * fps, 10);
+        EXPECT_NEAR(camera.Next()->frameRate, 15 * fps, 10);
 
         // Nor does a break of the link in the dark slow the next stream down.
         camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 10 * fps, 0, true);
@@ -532,7 +542,7 @@ TEST_F(Capture, ARateByHandLastsUntilNothingIsSetByHand) {
         EXPECT_NEAR(after(camera, 2)->frameRate, 10 * fps, 10);
         camera.Stop();
         camera.Start();
-        EXPECT_NEAR(camera.Next()->frameRate, 24 * fps, 10);
+        EXPECT_NEAR(camera.Next()->frameRate, 15 * fps, 10);
         camera.Stop();
     });
 }
