@@ -634,14 +634,15 @@ TEST_F(LifeCycle, ACamerasFocusAndSlowSyncEndWithItsSession) {
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 
-/// Their filters go on, and tell what they do.
+/// Their filters go on for the other cameras, and tell what they do.
 TEST_F(LifeCycle, WhatIsAskedOfFacesEndsWithTheSession) {
+    constexpr std::uint32_t given_channels = 1;
     ASSERT_TRUE(camera.start(0b1111) &&
                 camera.ask<CISP_CMD_CH_ATTN_ENABLE>(infrared, {.value = 0}) &&
                 camera.ask<CISP_CMD_CH_FACE_DETECTION_CONFIG_SET>(infrared, {.smile = 1}));
     pass(10);
     log.clear();
-    ASSERT_TRUE(camera.stop());
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << infrared}));
     pass(10);
     EXPECT_THAT(log, HasSubstr("Attn: Enable 1 skipAdNet 0"));
     EXPECT_THAT(log, HasSubstr("enableAttr = 0"));

@@ -23,8 +23,7 @@ std::span<const Act> settings();
 bool is_setting(const wire::CommandRow& row);
 /// These hold until no camera has a session any more.
 inline bool outlives_its_camera(std::string_view setting) {
-    constexpr std::string_view of_all[] = {"_AWB_", "FACE_DETECTION_CONFIG_SET", "FOD_ENABLE",
-                                           "FOCUS_MULTICAM_BEHAVIOR_SET"};
+    constexpr std::string_view of_all[] = {"_AWB_", "FOD_ENABLE", "FOCUS_MULTICAM_BEHAVIOR_SET"};
     return std::ranges::any_of(
         of_all, [&](std::string_view part) { return setting.find(part) != setting.npos; });
 }
