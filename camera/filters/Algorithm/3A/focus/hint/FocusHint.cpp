@@ -21,11 +21,16 @@ bool is_watched(const _FE_3A_Stats_Fiske& stats, u32 window) {
     return active && window != stats.floatingAFWindow;
 }
 
-/// The face, once its blur has been measured.
-eBlurMObject blur_object(const HintFrame& frame) {
+/// Whose blur tells about the watched windows. Nothing: it isn't known, as with a very large face,
+/// and the scores decide.
+std::optional<eBlurMObject> blur_object(const HintFrame& frame) {
+    if (frame.version != HintVersion::v3) return {};
     const sBlurMFrame& it = frame.blur.frame;
-    const bool measured = it.useLvl < BLURM_LEVELS && it.levels[it.useLvl].enable[BLURM_FD] == 1;
-    return measured && has_target(frame.stats) ? BLURM_FD : BLURM_DEFAULT;
+    const eBlurMObject object = has_target(frame.stats) ? BLURM_FD
+                                : it.isTTF              ? BLURM_TTF
+                                                        : BLURM_DEFAULT;
+    const bool measured = it.useLvl < BLURM_LEVELS && it.levels[it.useLvl].enable[object] == 1;
+    return measured ? std::optional(object) : std::nullopt;
 }
 
 /// What the last search has looked at: the words of the AF record's snapshot.
@@ -121,7 +126,7 @@ void FocusHint::TrackTarget(const HintFrame& frame) {
 bool FocusHint::Settle(const HintFrame& frame) {
     constexpr s64 largest_score = INT64_MAX / 8; // seven of them add up
     const sAFMetaData& applied = frame.meta.af;
-    const eBlurMObject object = blur_object(frame);
+    const std::optional<eBlurMObject> object = blur_object(frame);
     // Scores lie by rank among the windows in use, brightness by number.
     for (u32 number = 0, rank = 0, watched = 0; number < CAF_WINDOWS; ++number) {
         const s64 score = applied.windowScores[rank];
@@ -131,10 +136,10 @@ bool FocusHint::Settle(const HintFrame& frame) {
         Window& window = windows[watched++];
         window.score.Enter(std::clamp<s64>(score, 0, largest_score));
         window.luma.Enter(applied.windowMeans[AF_STAT_BAYER_Y][number]);
-        if (frame.version != HintVersion::v3) continue;
-        window.blur[0].Enter(tile.blurExtent[object] - tile.blurConf[object]);
-        window.blur[1].Enter(tile.sharpnessL1[object]);
-        window.blur[2].Enter(tile.sharpnessL2[object]);
+        if (!object) continue;
+        window.blur[0].Enter(tile.blurExtent[*object] - tile.blurConf[*object]);
+        window.blur[1].Enter(tile.sharpnessL1[*object]);
+        window.blur[2].Enter(tile.sharpnessL2[*object]);
     }
     if (watch.settleCount >= tuning.settleFrames) return true;
     ++watch.settleCount;
@@ -299,7 +304,7 @@ bool FocusHint::DecideV2(const HintFrame& frame) {
     if (KeepsShaking() || Shakes()) marks.motionSeen = true;
     if (Shakes() || frame.panning) return false;
 
-    const bool byBlur = frame.version == HintVersion::v3;
+    const bool byBlur = blur_object(frame).has_value();
     const bool changed = EnoughChanged([&](const Window& it, bool scoreStable, bool lumaStable) {
         if (byBlur) return BlurChanged(it, frame.conditions.video);
         return marks.motionSeen ||

@@ -124,6 +124,7 @@ void HintTuning::UpdateFocusHintTuningV1(const HintConditions& it) {
 
 void HintTuning::UpdateFocusHintTuningV3(const HintConditions& it) {
     SetCommon();
+    SetBandFactors(it); // where blur isn't known, the scores decide
     const Case which = it.video ? case_of(it) : unaided;
     const BlurRow& row = it.video ? video_by_blur[it.muted][which] : photo_by_blur;
     const BlurRow::Widths& widths = it.tele ? row.tele : row.others;

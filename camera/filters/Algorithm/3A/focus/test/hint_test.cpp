@@ -16,6 +16,7 @@ struct Watcher {
         frame.conditions = {.frameRate = 30 << 8, .lux = 500};
         std::fill_n(stats.afWindowSize, windows, sStatSize{100, 100});
         stats.faceAFWindow = stats.floatingAFWindow = meta.af.roiSnapshot[4] = FE_STATS_NO_WINDOW;
+        std::ranges::fill(blur.frame.levels[0].enable, 1);
         show(1000);
         EXPECT_EQ(due_in(10), 0);
     }
@@ -25,6 +26,10 @@ struct Watcher {
         for (int i = 1; i <= frames; ++i)
             if (hint.GetFocusHint(frame)) return i;
         return 0;
+    }
+    void show_blur(eBlurMObject object) {
+        for (sBlurMTileScores& tile : blur.tiles)
+            tile.blurExtent[object] = 0.3f;
     }
     void show_face(u16 side) {
         stats.faceAFWindow = 0;
@@ -217,12 +222,32 @@ TEST(Hint, OnceAFaceHasLeftTheWholePictureDecides) {
     }
 }
 
-TEST(Hint, TheThirdVersionGoesByBlurAlone) {
-    Watcher it(HintVersion::v3);
+TEST(Hint, TheThirdVersionGoesByTheWatchedWindowsBlurAlone) {
+    for (const auto& [watched, other] :
+         {std::pair{BLURM_DEFAULT, BLURM_TTF}, {BLURM_TTF, BLURM_DEFAULT}}) {
+        Watcher it(HintVersion::v3, 15 + (watched == BLURM_TTF));
+        it.blur.frame.isTTF = watched == BLURM_TTF;
+        it.show(250);
+        it.show_blur(other);
+        EXPECT_EQ(it.due_in(30), 0);
+        it.show_blur(watched);
+        EXPECT_EQ(it.due_in(30), 5);
+    }
+}
+
+/// It is too large, say.
+TEST(Hint, AFaceWithoutABlurMeasurementIsWatchedByItsScores) {
+    Watcher it(HintVersion::v3, 15);
+    it.blur.frame.levels[0].enable[BLURM_FD] = 0;
+    it.show_face(100);
+    EXPECT_NE(it.due_in(20), 0);
+    it.searched_face(100);
+    it.due_in(20);
+    it.show_face(200);
+    it.show_blur(BLURM_DEFAULT);
+    EXPECT_EQ(it.due_in(40), 0);
     it.show(250);
-    EXPECT_EQ(it.due_in(30), 0);
-    it.blur.tiles[0].blurExtent[BLURM_DEFAULT] = 0.3f;
-    EXPECT_EQ(it.due_in(30), 5);
+    EXPECT_NE(it.due_in(40), 0);
 }
 
 TEST(Hint, FiveOfEightReadingsNearOneGTurnTheOrientation) {
