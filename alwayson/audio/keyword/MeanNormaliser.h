@@ -15,6 +15,8 @@ class MeanNormaliser {
     void reset();
     /// Sheds the rounding errors that the running sum has gathered.
     void rebuildSum();
+    /// The frames that have come and not gone on yet.
+    std::uint32_t waiting() const { return waiting_; }
 
   private:
     float* slot(std::uint32_t index) { return &ring_[index % parameters_.window * sum_.size()]; }

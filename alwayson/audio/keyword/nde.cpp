@@ -74,7 +74,8 @@ int nde_context::takeChunk(std::span<const std::int16_t> chunk) {
     const int before = feed(chunk.first(room));
     decoder.reset();
     normaliser.rebuildSum();
-    samples = frames = 0;
+    samples = 0;
+    frames = 0 - normaliser.waiting(); // they were heard before the wrap
     return before + feed(chunk.subspan(room));
 }
 

@@ -166,12 +166,17 @@ TEST(Keyword, ItGoesOnWhereTheCountOfSamplesWraps) {
     BlobDescription description = small_model();
     description.frontEnd.frameShift = 0x1p24 * 625;
     description.model.fillerSeconds = 1 << 20;
-    description.model.threshold = INFINITY;
+    description.model.threshold = -INFINITY; // so each frame ends a phrase
     Detector detector(description.write());
     const std::vector<std::int16_t> samples((1 << 24) + 1, 5);
-    for (int i = 0; i < 256; ++i)
-        detector.hear(samples, samples.size());
-    EXPECT_EQ(detector.state.samples, 257u);
+    const auto delay = [&](int frames) {
+        for (; frames > 0; --frames)
+            detector.hear(samples, samples.size());
+        return (detector.state.samples - detector.state.bestEnd) >> 24;
+    };
+    const std::uint32_t before = delay(250);
+    EXPECT_EQ(delay(15), before);
+    EXPECT_EQ(detector.state.samples, (9u << 24) + 266);
     EXPECT_TRUE(std::isfinite(detector.state.bestScore) && detector.state.bestScore > -1e6);
 }
 
