@@ -240,10 +240,11 @@ FrameTypeDecision CFrameType::FrameOfGroup(const RCFrameInfo& info, std::uint32_
     const std::uint32_t count = params.temporalLayerCount;
     p.position += framesPassed;
 
-    // Where frames are missing, the next half group starts early.
-    const std::uint32_t missingHalves = framesPassed / halfGroup;
-    if (missingHalves != 0) p.position = arch::round_up(p.position, halfGroup);
-    if (missingHalves > 2) return {FRAME_TYPE_P, 0, 0, false};
+    // Where frames are missing, the next half group starts early, also for one if B frames wait for
+    // it.
+    const bool isAwaited = HasClosingFrame() && p.position % halfGroup < framesPassed;
+    if (isAwaited || framesPassed >= halfGroup) p.position = arch::round_up(p.position, halfGroup);
+    if (framesPassed / halfGroup > 2) return {FRAME_TYPE_P, 0, 0, false};
 
     const std::uint32_t place = p.position % GroupSize();
     if (IsKnown(params.frameRate))

@@ -159,6 +159,21 @@ TEST(FrameType, GroupsSurviveMissingFrames) {
     EXPECT_EQ(stream.Types(5), "PBbBP");
 }
 
+/// B frames wait for the P frame behind them, and a host has no more than five frames on their way.
+TEST(FrameType, NoGapLeavesMoreThanThreeBFramesInARow) {
+    for (const std::uint64_t missing : {1, 2, 3, 5})
+        for (int before = 2; before < 10; ++before) {
+            Stream stream(Groups(HIERARCHY_B, 0, 0));
+            stream.decision.UpdateFpsAndDuration(30, 3000);
+            std::string types = stream.Types(before);
+            stream.pts += missing * 3000;
+            types += stream.Types(5);
+            for (std::size_t i = 0; i + 3 < types.size(); ++i)
+                EXPECT_NE(types.substr(i, 4).find_first_of("DP"), types.npos)
+                    << types << ", " << missing << " missing behind " << before;
+        }
+}
+
 TEST(FrameType, BFramesEndWithTheNextKeyFrame) {
     Stream stream(Groups(HIERARCHY_B, 0, 0));
     stream.Types(3);
