@@ -77,6 +77,7 @@ bool CImageCaptureFiskePair::AeIntercept(std::size_t ch, CBuffer* buffer) {
     const Stub& camera = Camera(ch);
     const auto* const result = HeldBuffer::Share(buffer).as<sAEMetaDataExt>();
     if (result == nullptr || !camera.IsCapturing() || camera.IsStopping()) return false;
+    if (!InStep() && result->bracketingCapture) BracketMissed(1 - ch, *result);
     if (syncMode == SYNC_OFF && (hFSMMaster.Active() || slaves[ch].hFSM.Active())) {
         if (result->updateFlags == 0) return false;
         PELLUM_TRACE(debugLevel_, " %s: expsoure update cached 0x%x", NameGet(),

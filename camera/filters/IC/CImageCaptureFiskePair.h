@@ -150,6 +150,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     bool BothCapture() const { return Camera(0).IsCapturing() && Camera(1).IsCapturing(); }
     bool AeIntercept(std::size_t ch, CBuffer* buffer);
     void BracketRun();
+    void BracketMissed(std::size_t ch, const sAEMetaDataExt& request);
 
     const Kind kind_;
     u32 heldSignals_ = 0;

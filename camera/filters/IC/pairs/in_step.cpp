@@ -52,8 +52,10 @@ void CImageCaptureFiskePair::SyncStop(bool followerGoesOn) {
     ApplySynchronizedZoom();
     for (std::size_t ch = 0; ch < cameras; ++ch)
         CameraLeave(ch);
-    if (const HeldBuffer request = std::move(bracketingRequest))
+    if (const HeldBuffer request = std::move(bracketingRequest)) {
+        BracketMissed(1 - bracketCam, *request.as<sAEMetaDataExt>());
         Camera(bracketCam).AeControl(*request.as<sAEMetaDataExt>());
+    }
     SlaveRelease();
     // Without its master's pulses the other sensor would send nothing.
     if (followerGoesOn) Camera(SlaveCam()).SensorRoleApply();
@@ -202,6 +204,7 @@ void CImageCaptureFiskePair::BracketRun() {
     const HeldBuffer held = std::move(bracketingRequest);
     sAEMetaDataExt& request = *held.as<sAEMetaDataExt>();
     const bool both = Camera(1 - bracketCam).IsRunning();
+    if (!both) BracketMissed(1 - bracketCam, request);
     // Also if the other one leads before its end. Who only measures for both gives the leader's.
     if (MeteredCam(bracketCam) == PreviewCam()) request.bracketFlag |= of_this_camera;
     BracketApply(bracketCam, request, both);
@@ -213,6 +216,12 @@ void CImageCaptureFiskePair::BracketRun() {
     const ic::u64 frames = std::max<ic::u64>(framesToCapture + 1, rows) - 1;
     slaves[bracketCam].framesRemaining = frames;
     if (both) slaves[1 - bracketCam].framesRemaining = frames;
+}
+
+/// Its stabiliser was told of a bracket of both when the host ordered it, and waits for its end.
+void CImageCaptureFiskePair::BracketMissed(std::size_t ch, const sAEMetaDataExt& request) {
+    if (request.bracketFlag & of_both && Camera(ch).IsCapturing())
+        Camera(ch).exposure.burstEnds = true;
 }
 
 bool CImageCaptureFiskePair::HasSlaveFrames(const sAEMetaDataExt& request) {

@@ -327,6 +327,36 @@ struct MeasuredLens final : CAutoFocusDevice {
     unsigned measured = 0;
 };
 
+/// It waits for that in a mode that is made for stills.
+TEST_F(Pair, AStabiliserHearsOfABurstOfBothThatItsCameraMisses) {
+    lens = [](unsigned, CObject& parent) { return new MeasuredLens(parent, 4); };
+    with_pair([&] {
+        Results results(*camera[0]);
+        Tap told(*camera[1], CIC_OUTPUT_LC);
+        int ends = 0;
+        on_frame = [&](unsigned, const auto&) {
+            while (const auto frame = RawCamera::Take(told.pipe, 0))
+                ends += frame->lens.oisModeSwitch != 0;
+        };
+        start(1);
+        cameras[1].mute(true);
+        pass(12);
+        results.post(bracket_of({1000}));
+        pass(6);
+        cameras[1].mute(false);
+        pass(12);
+        EXPECT_EQ(ends, 1);
+        results.post(bracket_of({1000}));
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        pass(12);
+        EXPECT_EQ(ends, 2);
+        results.post(bracket_of({1000}));
+        pass(12);
+        EXPECT_EQ(ends, 3);
+        EXPECT_EQ(std::ranges::count(seen[0], true, &Seen::bracket), 3);
+    });
+}
+
 TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
     std::array<MeasuredLens*, 2> lenses = {};
     lens = [&](unsigned i, CObject& parent) {
