@@ -47,9 +47,11 @@ struct LifeCycle : WholeCamera {
             ASSERT_TRUE(stream.wait_for_frames(1) && stream.standby(true));
         pass(100);
         for (CameraStream& stream : streams) {
-            const unsigned before = stream.frames();
+            unsigned deliveries = 0;
+            stream.on_delivery = [&](const auto&) { ++deliveries; };
             pass(100);
-            ASSERT_EQ(stream.frames(), before);
+            stream.on_delivery = nullptr;
+            ASSERT_EQ(deliveries, 0u);
             ASSERT_TRUE(stream.standby(false) && stream.wait_for_frames(1));
         }
         for (CameraStream& stream : streams)

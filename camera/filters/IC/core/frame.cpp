@@ -23,8 +23,9 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
                                                          DATA_DST_NONE, REGISTER_BANK_0);
 
     Event event = Event::DROP_FRAME;
-    if (pMetaDataBuf) MiscBufferRequest();
     const bool rests = mode == STREAMING_MODE_STANDBY;
+    if (pMetaDataBuf && !rests) MiscBufferRequest(); // the host would get its back unused
+    if (pMetaDataBuf && hProjector != nullptr) hProjector->Describe();
     if (pMetaDataBuf && (!IsReplaying() || rests || ReplayFrameMetaInputSetup())) {
         UpdateZoomParam();
         switch (forceStandby ? STREAMING_MODE_STANDBY : mode) {

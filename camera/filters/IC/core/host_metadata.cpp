@@ -134,7 +134,6 @@ void CImageCaptureAbrin::MiscBufferRequest() {
         pHostMetaDataBuf.Release();
         PELLUM_MESSAGE(debugLevel_, "%s: Host metadata unavailable.", NameGet());
     }
-    if (hProjector != nullptr) hProjector->Describe();
     statOutBuffer0 = HeldBuffer::From(buffPool_[CIC_POOL_STAT0]);
     statOutBuffer1 = HeldBuffer::From(buffPool_[CIC_POOL_STAT1]);
 }
