@@ -1,6 +1,7 @@
 // The whole road of a frame: from the scene through all of the firmware to a picture in the host's
 // buffer.
 
+#include "camera/common/SysUtil.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Chart.h"
 #include "camera/drivers/FE/sif_registers.h"
@@ -159,21 +160,85 @@ TEST_F(PreviewRoad, PicturesThatTheHostHasNoBuffersForHoldUpNoCommandAndComeWith
                 stream.wait_for_pictures(3));
     camera.listen(wide, nullptr); // what comes back isn't lent again
     pass(400);
-    const auto switch_second = [&](bool on) {
-        return bool{camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(
-            wide, {{}, CISP_OUTPUT_SCALER_1, std::uint8_t(on)})};
-    };
-    EXPECT_TRUE(switch_second(false));
-    EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) && switch_second(true));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_SCALER_1, 0}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_STOP>(wide));
 
     unsigned pictures = 0;
     camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
         pictures += it.pin && !it.of(CISP_POOL_RENDERED).empty();
     });
-    for (const std::uint32_t pool : {CISP_POOL_RENDERED, CISP_POOL_RENDERED_SCL1})
-        ASSERT_TRUE(camera.lend(wide, pool, 4, {1 << 20, 1 << 19}));
-    pass(200);
-    EXPECT_GE(pictures, 2u);
+    ASSERT_TRUE(camera.lend(wide, CISP_POOL_RENDERED, 4, {1 << 20, 1 << 19}));
+    pass(80);
+    EXPECT_GE(pictures, 4u) << "two are new";
+    EXPECT_TRUE(stream.stop());
+}
+
+TEST_F(PreviewRoad, PicturesThatWaitForBuffersOutlastNeitherARestNorTheirSizeAndFormat) {
+    constexpr std::uint32_t ten_bits = 18, stride = 1088, large = stride * height;
+    constexpr std::byte untouched{0xA5};
+    const auto layout = [](std::uint32_t format, std::uint32_t times = 1) {
+        return sCIspCmdChOutputConfigSet{.width = 528 * times,
+                                         .height = 378 * times,
+                                         .format = format,
+                                         .stride = {stride, stride},
+                                         .bufferHeight = 378 * times};
+    };
+    const auto preview = [&](auto... how) {
+        return bool{camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(wide, layout(how...))};
+    };
+    const auto unscaled = [&](std::uint32_t format) {
+        return bool{camera.ask<CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET>(wide, layout(format))};
+    };
+    std::uint64_t woken = 0; // in milliseconds
+    const auto rest = [&] {
+        return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) &&
+               camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide);
+    };
+    const auto wake = [&] {
+        woken = machine.now() / 24'000;
+        return bool{camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0})};
+    };
+    const struct {
+        const char* name;
+        std::function<bool()> change;
+        std::uint32_t pool;
+        std::size_t last; ///< byte that only new pictures have
+    } changes[] = {
+        {"rest", [&] { return rest() && wake(); }, CISP_POOL_RENDERED, 0},
+        {"format", [&] { return preview(ten_bits); }, CISP_POOL_RENDERED, 2 * 528 - 1},
+        {"unscaled format", [&] { return unscaled(ten_bits); }, CISP_POOL_YCC, 2 * 528 - 1},
+        {"size", [&] { return preview(0, 2); }, CISP_POOL_RENDERED, large - stride},
+        {"size at rest", [&] { return preview(0) && rest() && preview(0, 2) && wake(); },
+         CISP_POOL_RENDERED, large - stride},
+    };
+    const std::size_t block = camera.ask<CISP_CMD_CH_INFO_GET>(wide)->metaData.size;
+    ASSERT_TRUE(stream.configure(binned, width, height) &&
+                camera.ask<CISP_CMD_CH_YCC_DMAOUT_CROP_SET>(wide, {.value = {0, 0, 528, 378}}) &&
+                unscaled(0) && preview(0) &&
+                camera.lend(wide, CISP_POOL_YCC, 4, {large, large / 2}) && stream.start());
+    for (const auto& [name, change, pool, last] : changes) {
+        SCOPED_TRACE(name);
+        camera.listen(wide, nullptr); // from now on the host keeps its pictures
+        pass(150);
+        camera.free_buffers(wide);
+        ASSERT_TRUE(camera.lend(wide, CISP_POOL_META, 20, {block}));
+        pass(100);
+        EXPECT_TRUE(change());
+        unsigned pictures = 0;
+        camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
+            const auto picture = it.of(pool), about = it.of(CISP_POOL_META);
+            if (!it.pin || picture.empty()) return;
+            ++pictures;
+            EXPECT_NE(picture[last], untouched);
+            if (about.empty()) return;
+            const auto began = HostBlock(about.data(), about.size()).header()->timestamp.value();
+            EXPECT_GE(began / ISP_TIME_CODES_PER_MS, woken);
+        });
+        for (const std::uint32_t each : {CISP_POOL_RENDERED, CISP_POOL_YCC})
+            ASSERT_TRUE(camera.lend(wide, each, 4, {large, large / 2}, untouched));
+        pass(150);
+        EXPECT_GT(pictures, 4u);
+    }
     EXPECT_TRUE(stream.stop());
 }
 

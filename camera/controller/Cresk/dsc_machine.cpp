@@ -81,10 +81,17 @@ struct DscActions {
             own.rawReprocessEnable = camera::FrameSource::sensor;
     }
 
+    /// What waits for a partner or for the host's buffers would come when the camera wakes.
+    void WaitingEnd() {
+        it.hTimeMachine->FlushMasterSlaveSyncFrames(own.id);
+        must(it.hVideoFlow[0]->Rest(true, own.id));
+    }
+
     /// Out of standby the capture goes on as it was started.
     void Start(eStreamingMode mode) {
         if (own.standby) {
             it.hTimeMachine->Awake(own.id);
+            must(it.hVideoFlow[0]->Rest(false, own.id));
             const bool changed = std::exchange(own.bStatAreasWait, false);
             own.bStatWindowsSet && !changed ? it.StatisticsApply(own) : it.StatisticsRestore(own);
             if (changed) must(it.StatisticsZoom(own));
@@ -92,7 +99,7 @@ struct DscActions {
                 own.captureMode = mode;
             CaptureModeSet(own, own.captureMode);
             own.standby = rc != 0;
-            if (own.standby) it.hTimeMachine->FlushMasterSlaveSyncFrames(own.id);
+            if (own.standby) WaitingEnd();
             return;
         }
         const camera::SettingsWatch settings;
@@ -135,7 +142,7 @@ struct DscActions {
     void StopEvent() {
         PELLUM_TRACE(it.DbgLevelGet(), " ch=%ld", static_cast<long>(own.id));
         own.standby = own.bStandbyRequested;
-        if (own.standby) it.hTimeMachine->FlushMasterSlaveSyncFrames(own.id);
+        if (own.standby) WaitingEnd();
         if (!own.standby) StreamEnd(); // or the capture rests already
         must(it.TemporalFilterStop(own.id, own.sensorRect.width, own.sensorRect.height));
         // Resting filters may still hold a frame.

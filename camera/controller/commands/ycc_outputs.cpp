@@ -66,8 +66,10 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     const bool isNew = !std::exchange(chDescr.fes.bFESZoomYcc, true);
     chDescr.outputsOn[chDescr.ycc] = true;
     controller.DeterminePreviewScaler(chDescr);
-    const int rc = controller.ZoomFollowOutputs(chDescr, chDescr.ycc, isNew);
-    return rc | controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
+    const int rc = controller.ZoomFollowOutputs(chDescr, chDescr.ycc, isNew) |
+                   controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
+    if (isNew || !chDescr.started) return rc;
+    return rc | controller.hAlgoControl->WaitOutputStreamChangeReady(chDescr.id);
 }
 
 /// Comes back when the first frame with the change is through. A camera that rests sends none.

@@ -100,6 +100,7 @@ void CFlowBase::ChannelStarted(std::size_t chId) {
     Channel& channel = channels_[chId];
     channel.frameDropped = channel.recentDrops = 0;
     channel.dropGrace = 30;
+    channel.rests = false;
     CMultiFilter::ChannelStarted(chId);
 }
 

@@ -55,6 +55,8 @@ class CFlowBase : public CMultiFilter {
     int StopCTF(std::size_t chId, bool flag);
     /// For all channels. While one of them runs, false only discards what this one has waiting.
     int EnableSyncOutput(bool enable, std::size_t chId);
+    /// Previews don't wait for buffers while their camera rests.
+    int Rest(bool rests, std::size_t chId);
     int PropertyWrite(std::size_t chId, std::uint32_t property, std::uint32_t value);
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;
 
@@ -165,6 +167,7 @@ class CFlowBase : public CMultiFilter {
     void CmdConfigOutStrm(const Head&, eFlowBaseOutStrmSelect select,
                           const flow_command::Streams& streams);
     void CmdEnableSyncOutput(const Head&, bool enable);
+    void CmdRest(const Head&, bool rests);
     void CmdPropertyWrite(const Head&, std::uint32_t property, std::uint32_t value);
     void CmdStartCTF(const Head&, const sFlowCTFConfig& config);
     void CmdStopCTF(const Head&, bool);

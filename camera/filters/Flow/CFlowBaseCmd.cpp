@@ -76,6 +76,7 @@ int CFlowBase::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, v
             .on<&Self::CmdStore<&Settings::vision, sFlowBaseVisProcDmaDstConfigInfo>>(),
         command::SetHueMapDmaDstConfig
             .on<&Self::CmdStore<&Settings::hueMap, sFlowBaseHueMapDmaDstConfigInfo>>(),
+        command::Rest.on<&Self::CmdRest>(),
     };
     if (opcode >= command::FLOWFISKE_CMD_TOT) {
         PELLUM_ERROR(debugLevel_, "unsupported command=%ld\n", opcode);
@@ -341,6 +342,13 @@ void CFlowBase::CmdEnableSyncOutput(const Head& head, bool enable) {
     sync_.enabled = enable || running_ != 0;
     if (!enable) StopOutputSync(head.channel);
     PELLUM_FLOW(debugLevel_, " SyncOutputEn=%d", sync_.enabled);
+}
+
+// Those that wait would be the first that the host sees when the camera wakes.
+void CFlowBase::CmdRest(const Head& head, bool rests) {
+    Channel& channel = ChannelOf(head);
+    channel.rests = rests;
+    PrepareIspEngJob(channel);
 }
 
 /// The video flow's properties start at 0x2000, the still flow's at 0x2100.

@@ -125,6 +125,10 @@ int CFlowBase::EnableSyncOutput(bool enable, std::size_t chId) {
     return flow_command::EnableSyncOutput.send(*this, {chId}, enable);
 }
 
+int CFlowBase::Rest(bool rests, std::size_t chId) {
+    return flow_command::Rest.send(*this, HeadFor(chId), rests);
+}
+
 int CFlowBase::PropertyWrite(std::size_t chId, std::uint32_t property, std::uint32_t value) {
     return flow_command::PropertyWrite.send(*this, {chId}, property, value);
 }

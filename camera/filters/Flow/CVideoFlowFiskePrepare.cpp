@@ -254,6 +254,7 @@ bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buff
     // Jobs bring back the rest.
     if (job.IsHosts() || is_reprocessed(job))
         return missing != flow::OUT_STREAM0 && !is_raw && InFlight() != 0;
+    if (channel.rests && !job.IsStill()) return false;
     const HeldBuffer& input = job.buf[flow::IN_FRAME];
     const bool input_to_spare = !input || input->Owner()->BufferInPoolGet() != 0;
     const bool under_way = job.IsStill() || channel.jobDoneCnt != 0;
@@ -277,7 +278,7 @@ CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow
                    channel.chId, output_name(missing), channel.seqNum, channel.frameDropped,
                    channel.jobPendingCnt);
     // For want of buffers one at a time is enough: what it has held comes back a little later.
-    return mayCome ? Prepared::dropped : Prepared::all;
+    return mayCome && !channel.rests ? Prepared::dropped : Prepared::all;
 }
 
 // --- the engine ----------------------------------------------------------------------------------

@@ -48,6 +48,7 @@ inline constexpr std::size_t FLOWBASE_CMD_TOT = 25;
 inline constexpr Command<sFlowBaseFDProcBufferInfo> FDProcBufferConfig{25};
 inline constexpr Command<sFlowBaseVisProcDmaDstConfigInfo> SetVisProcDmaDstConfig{26};
 inline constexpr Command<sFlowBaseHueMapDmaDstConfigInfo> SetHueMapDmaDstConfig{27};
-inline constexpr std::size_t FLOWFISKE_CMD_TOT = 28;
+inline constexpr Command<bool> Rest{28};
+inline constexpr std::size_t FLOWFISKE_CMD_TOT = 29;
 
 } // namespace flow_command

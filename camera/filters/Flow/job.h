@@ -196,6 +196,7 @@ struct Channel {
     std::array<std::uint8_t, MULTI_PASS_MODE_TOT> totalPasses = {1, 1, 1, 1, 1};
     std::array<std::uint8_t, MULTI_STEP_MODE_TOT> totalSteps = {1, 1, 1, 1, 1, 1};
     bool bAllLightToDepth = false;
+    bool rests = false; ///< its camera
 
     JobQueue inputFrameBufQ;   ///< admitted
     JobQueue pplInfoQ;         ///< prepared
