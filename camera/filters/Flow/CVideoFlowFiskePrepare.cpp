@@ -61,7 +61,8 @@ void CVideoFlowFiske::GetPplInfo(Channel& channel, Job& job) {
     sFrameExtraInfo depth = job.frame;
     depth.width = job.vision.pde.width;
     depth.height = job.vision.pde.height;
-    job.syncRecord = sync_.Open(channel.chId, depth);
+    const sMetaData* const meta = job.Meta();
+    job.syncRecord = sync_.Open(channel.chId, depth, meta != nullptr ? meta->syncTag.tag : 0);
     if (job.syncRecord == 0) {
         PELLUM_ERROR(debugLevel_, "sync buffer is full already");
         return;

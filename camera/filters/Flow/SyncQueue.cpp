@@ -21,11 +21,14 @@ sFlowSyncBuffer SyncQueue::Records<capacity>::take(std::size_t index) {
     return taken;
 }
 
-std::uint32_t SyncQueue::Open(std::size_t channel, const sFrameExtraInfo& frame) {
+std::uint32_t SyncQueue::Open(std::size_t channel, const sFrameExtraInfo& frame,
+                              std::uint32_t tag) {
     if (++serial_ == 0) ++serial_;
-    if (!frames_.push({serial_, channel, 0, sFlowSyncBuffer::OPEN, nextIsFirst_, frame, {}}))
-        return 0;
-    nextIsFirst_ = !nextIsFirst_;
+    const bool isFirst = !awaitsPartner_ || tag != lastTag_ || channel == lastChannel_;
+    if (!frames_.push({serial_, channel, tag, sFlowSyncBuffer::OPEN, isFirst, frame, {}})) return 0;
+    lastChannel_ = channel;
+    lastTag_ = tag;
+    awaitsPartner_ = isFirst;
     return serial_;
 }
 
@@ -65,7 +68,8 @@ std::optional<sFlowSyncBuffer> SyncQueue::Next() {
     if (frames_.size != 0 && frames_.items[0].state != sFlowSyncBuffer::OPEN) {
         sFlowSyncBuffer record = frames_.take(0);
         // Nobody else sees what is too close to the lasers.
-        if (dropPartner_ && record.channel != IR_CAM_CH) record.state = sFlowSyncBuffer::DROPPED;
+        if (dropPartner_ && !record.isFirst && record.channel != IR_CAM_CH)
+            record.state = sFlowSyncBuffer::DROPPED;
         dropPartner_ = record.isFirst && record.state == sFlowSyncBuffer::DROPPED;
         return record;
     }
@@ -98,8 +102,7 @@ void SyncQueue::Clear() {
         stills_.take(0);
     while (lone_.size != 0)
         lone_.take(0);
-    nextIsFirst_ = true;
-    dropPartner_ = false;
+    awaitsPartner_ = dropPartner_ = false;
 }
 
 } // namespace flow

@@ -25,7 +25,7 @@ struct sFlowSyncBuffer {
 
     std::uint32_t serial = 0;
     std::size_t channel = 0;
-    std::uint32_t tag = 0; ///< a still's
+    std::uint32_t tag = 0;
     State state = OPEN;
     bool isFirst = false; ///< of its pair
     sFrameExtraInfo frame = {};
@@ -35,7 +35,7 @@ struct sFlowSyncBuffer {
 class SyncQueue {
   public:
     /// Keeps a frame's place. Answers its record's number, or 0 when the queue is full.
-    std::uint32_t Open(std::size_t channel, const sFrameExtraInfo& frame);
+    std::uint32_t Open(std::size_t channel, const sFrameExtraInfo& frame, std::uint32_t tag);
     // Both ignore a record that is no longer open.
     void Complete(std::uint32_t serial, sFlowSyncBuffer::Buffers buffers);
     void Drop(std::uint32_t serial);
@@ -50,8 +50,8 @@ class SyncQueue {
     void Purge(std::size_t channel);
     void Clear();
 
-    /// The place of the next record in its pair.
-    int Order() const { return nextIsFirst_ ? 0 : 1; }
+    /// The place of the next record in its pair, unless that is lost.
+    int Order() const { return awaitsPartner_ ? 1 : 0; }
     std::size_t Size() const { return frames_.size; }
     std::size_t StillsSize() const { return stills_.size + lone_.size; }
 
@@ -73,7 +73,10 @@ class SyncQueue {
     Records<8> stills_; ///< in pairs
     Records<8> lone_;   ///< all of one camera
     std::uint32_t serial_ = 0;
-    bool nextIsFirst_ = true;
+    // Of the last record. A partner is known by its tag, as either may be lost on its way.
+    std::size_t lastChannel_ = 0;
+    std::uint32_t lastTag_ = 0;
+    bool awaitsPartner_ = false;
     bool dropPartner_ = false;  ///< the first of the current pair was dropped
     bool stillFollows_ = false; ///< the first of a pair of stills has gone
 };

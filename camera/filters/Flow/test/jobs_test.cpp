@@ -376,21 +376,31 @@ TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
         const HeldBuffer any = it.tables.Take();
         const flow::sFlowSyncBuffer::Buffers buffers = {any, any, any, any};
         flow::SyncQueue queue;
-        const std::uint32_t first = queue.Open(0, frame(1)), second = queue.Open(1, frame(2));
+        // A pair is under way when the filter begins to want them.
+        queue.Complete(queue.Open(1, frame(0), 0), buffers);
+        const std::uint32_t first = queue.Open(0, frame(1), 1), second = queue.Open(1, frame(2), 1);
         const auto sent = [&] {
             std::vector<std::uint32_t> frames;
             while (const std::optional record = queue.Next())
-                frames.push_back(record->frame.frameCount);
+                if (record->state != flow::sFlowSyncBuffer::DROPPED)
+                    frames.push_back(record->frame.frameCount);
             return frames;
         };
         queue.Complete(first, buffers);
-        EXPECT_THAT(sent(), ElementsAre(1));
+        EXPECT_THAT(sent(), ElementsAre(0, 1));
         // The second camera has lost its first photograph, and the first camera its last.
         for (const std::uint32_t still : {10, 20, 30, 21, 31, 41, 50, 51})
             EXPECT_TRUE(queue.AddStill(still % 10, frame(still), still / 10, buffers));
         EXPECT_THAT(sent(), IsEmpty()) << "a pair is half done";
         queue.Complete(second, buffers);
         EXPECT_THAT(sent(), ElementsAre(2, 20, 21, 30, 31, 50, 51));
+
+        // A frame that is dropped costs only its own partner.
+        const std::uint32_t lone = queue.Open(0, frame(3), 2);
+        for (const std::uint32_t number : {4, 5})
+            queue.Complete(queue.Open(number % 2, frame(number), 3), buffers);
+        queue.Drop(lone);
+        EXPECT_THAT(sent(), ElementsAre(4, 5));
         queue.Clear();
     });
 }
