@@ -73,10 +73,11 @@ class TwoCameras {
     /// Lets so many of the master's frames pass.
     bool pass(unsigned frames) { return cameras[master].stream.wait_for_pictures(frames); }
 
-    bool snapshot() {
+    /// `mode`: which frame of the history.
+    bool snapshot(std::uint16_t mode = newest) {
         return ask_for(1, [&] {
             return host_.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
-                master, {.header = both, .retain = 1, .mode = newest});
+                master, {.header = both, .retain = 1, .mode = mode});
         });
     }
     /// One step below, at, and one above the preview's exposure, after the frame before them.

@@ -266,6 +266,29 @@ TEST_F(WholePair, DepthComesWhileTheTeleCameraLeadsAndHoldsNothingBackWhoeverDoe
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, APhotographFromTheHistoryHasDepthBesidePreviewsThatHaveIt) {
+    constexpr std::uint32_t pool = 15, stride = 1280, height = 480;
+    constexpr std::uint16_t oldest = 0;
+    it.history = 4;
+    it.before_start = [this](std::uint16_t ch) {
+        return camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+                   ch, {.output = 3, .width = 640, .height = height, .stride = stride}) &&
+               camera.lend(ch, pool, 6, {stride * height}) &&
+               camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 1, .second = 1});
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    unsigned photographs = 0, previews = 0;
+    it.cameras[tele].stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+        if (delivery.of(pool).empty()) return;
+        photographs += !delivery.of(CISP_POOL_CAPTURE_FULL_RES).empty();
+        previews += !delivery.of(CISP_POOL_RENDERED).empty();
+    };
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(6) && it.snapshot(oldest));
+    EXPECT_EQ(photographs, 1u);
+    EXPECT_GE(previews, 4u);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AHistoryDoesntHoldThePreviewBack) {
     it.history = 4;
     ASSERT_NO_FATAL_FAILURE(begin(1));

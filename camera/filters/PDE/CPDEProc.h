@@ -175,6 +175,7 @@ class CPDEProc final : public CMultiFilter {
         DepthFrame frame;
         bool busy = false;                    ///< it is there, and may find its partner
         std::optional<std::uint32_t> syncTag; ///< of the last one
+        eFrameKind kind = {};                 ///< of the last one
         std::size_t channel = 0;
         eCPDEUseCase useCase = {};
     } adjacent;
@@ -206,6 +207,11 @@ class CPDEProc final : public CMultiFilter {
     eCPDEUseCase GetUseCaseFromPin(std::size_t pin) const;
     Turn TurnOf(const DepthFrame& frame) const;
     bool WaitsForPartner(const DepthFrame& frame) const;
+    /// This frame and the last one: only previews come in the order of their tags. A photograph may
+    /// be older than those around it.
+    bool ArePreviews(const DepthFrame& frame) const {
+        return frame.info.kind != FRAME_KIND_STILL && adjacent.kind != FRAME_KIND_STILL;
+    }
     /// The channels of a pair are neighbours.
     static std::size_t PartnerOf(std::size_t channel) { return channel ^ 1; }
     void PopAndHandleFromFilterQueue();

@@ -181,11 +181,12 @@ bool CPDEProc::HandleProjectorFrame() {
 
 // --- pairs ---------------------------------------------------------------------------------------
 
-/// A newer frame of the camera whose last one still hopes for its partner.
+/// Another frame of the camera whose last one still hopes for its partner.
 bool CPDEProc::WaitsForPartner(const DepthFrame& frame) const {
     if (GetUseCaseFromPin(frame.pin) != CPDEPROC_UC_SDOF || !adjacent.busy ||
         adjacent.channel != frame.channel)
         return false;
+    if (!ArePreviews(frame)) return queue_.Count(frame.channel) <= most_held_back;
     const std::int32_t later = camera::frames_between(*adjacent.syncTag, frame.syncTag());
     return later > 0 && later <= most_held_back;
 }
@@ -194,14 +195,14 @@ bool CPDEProc::WaitsForPartner(const DepthFrame& frame) const {
 bool CPDEProc::JoinPair(const DepthFrame& frame) {
     if (!adjacent.syncTag) return true;
     const std::int32_t later = camera::frames_between(*adjacent.syncTag, frame.syncTag());
-    if (later < 0) {
+    if (later < 0 && ArePreviews(frame)) {
         PELLUM_MESSAGE(debugLevel_,
                        "Already handling adjacent frame with higher sync-tag (%d). "
                        "Dropping this one",
                        *adjacent.syncTag);
         return false;
     }
-    if (later > 0 && adjacent.busy) {
+    if (adjacent.busy && (later != 0 || adjacent.kind != frame.info.kind)) {
         PELLUM_MESSAGE(debugLevel_,
                        "Frame drop detected. droping previous frame ST: %d. "
                        "Handling current one ST:%d",
@@ -243,6 +244,7 @@ bool CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
     if (useCase != CPDEPROC_UC_SDOF) return true;
     adjacent.busy = true;
     adjacent.syncTag = adjacent.frame.syncTag();
+    adjacent.kind = adjacent.frame.info.kind;
     return true;
 }
 

@@ -246,6 +246,7 @@ struct DepthStream : WithServices {
         if (finish) finish(all);
         sFrameExtraInfo info = {};
         info.frameCount = number;
+        info.kind = kind;
         const pellumMsg message = pellumMsgOfBuffers(0, all, info);
         EXPECT_EQ(pipe.Post(&message, PELLUM_FOR_EVER), 0);
         pellum::port::sleep(2);
@@ -270,6 +271,7 @@ struct DepthStream : WithServices {
           *to_capture = nullptr;
     std::array<Pool*, 3> pools = {}; ///< images, records, the host's blocks
     std::uint32_t number = 0;
+    eFrameKind kind = FRAME_KIND_PREVIEW; ///< of the frames that are posted
     HostBlock last_block;
 
   private:

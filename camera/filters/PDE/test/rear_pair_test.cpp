@@ -83,6 +83,37 @@ TEST_F(RearPair, ALateFrameIsDroppedButNotTheFirstOfANewCount) {
     });
 }
 
+/// In the order in which the filter reads them: the wide and the tele camera's previews, and in
+/// capitals their photographs.
+TEST_F(RearPair, APhotographIsMeasuredAmongPreviewsHoweverOldItIs) {
+    streaming([&] {
+        for (const std::uint32_t age : {0, 1, 5, 16, 17}) {
+            for (const std::size_t rear : {WIDE_CAM_CH, TELE_CAM_CH}) {
+                filter->ChannelStop(rear);
+                filter->ChannelStart(rear);
+            }
+            std::uint32_t tag = 100;
+            for (const std::string_view order : {"WT", "TW", "wtWT", "twTW", "tTwW", "wWtT", "TtWw",
+                                                 "WwTt", "tTW", "tWT", "wWT"}) {
+                SCOPED_TRACE(testing::Message() << order << " " << age);
+                const auto read = [&](std::string_view frames) {
+                    engine.passes.clear();
+                    for (const char frame : frames) {
+                        const bool still = frame < 'a';
+                        kind = still ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
+                        pass((frame | 0x20) == 'w' ? wide : tele, still ? tag - age : tag);
+                    }
+                    ++tag;
+                    sent(*to_sink);
+                    return engine.passes.size();
+                };
+                EXPECT_EQ(read(order), order.size() / 2);
+                EXPECT_EQ(read("tw"), 1u);
+            }
+        }
+    });
+}
+
 TEST_F(RearPair, NoFrameWaitsForACameraThatHasStopped) {
     streaming([&] {
         ready();
@@ -243,6 +274,7 @@ TEST_F(RearPair, EveryBufferComesBackWhateverComes) {
             if (any(20) == 0) // the host keeps some of its buffers
                 for (taken.clear(); any(4) != 0;)
                     taken.push_back(filter->BufferFrom(TELE_CAM_CH, any(4)));
+            kind = any(8) == 0 ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
             pass(any(2) != 0 ? wide : tele, tag - any(2), [&](sMetaData& meta) {
                 meta.masterCamPreview = any(4) == 0;
                 meta.distortion.correction = std::uint16_t(any(3));
