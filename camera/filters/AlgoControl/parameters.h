@@ -362,6 +362,7 @@ struct VisionParams {
     bool pdeUseMappedCrop = false; ///< the host is told that input's crop, not the picture's
     bool bStaticGDCTableValid = false;
     bool bPDEWarpActive = false; ///< for the frame in hand
+    bool pdeLeftOut = false;     ///< the last frame was no input for the depth engine
     unsigned gdcRadius = 0;
     std::array<s16, 256> gdcTable = {};
 

@@ -116,13 +116,15 @@ void FrameSetup::PDESetup() {
                       : DepthCrop(DOMAIN_BES0, input, whole_of(input));
     const auto scaling = DepthScaling(input, crop, output);
     const sRectSize scaled = via_scaler ? output : input;
-    if ((!via_scaler && !scaling) ||
-        (scaler_free && !ScalerTakes(seen, {u16(scaled.width), u16(scaled.height)}))) {
+    const bool fits = (via_scaler || scaling) &&
+                      (!scaler_free || ScalerTakes(seen, {u16(scaled.width), u16(scaled.height)}));
+    const bool isKnown = std::exchange(d.paramVision.pdeLeftOut, !fits);
+    if (!fits) {
+        if (isKnown) return;
         const bool smaller = input.width < output.width || input.height < output.height;
         PELLUM_ALGO_ERROR(level, "input size %dx%d %s output size %dx%d, not enable PDE",
                           input.width, input.height, smaller ? "is smaller than" : "doesn't suit",
                           output.width, output.height);
-        d.pdeEnable[frame.still()] = false;
         return;
     }
 

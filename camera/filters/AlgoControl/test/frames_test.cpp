@@ -809,9 +809,16 @@ TEST_F(AlgoFrames, TheDepthEngineAndRawResizeGetSmallPicturesBesideTheOutputs) {
         const auto whole = [](sMetaData& meta) { meta.zoom.windows.ycc[0] = AlgoChannel::whole; };
         channel.Process(whole);
         EXPECT_THAT(said(), Not(HasSubstr("ERR")));
+        // A frame that is too small goes without it.
+        channel.Process([](sMetaData& meta) {
+            meta.zoom.rawDMASrcCropRect = meta.zoom.windows.ycc[0] = {0, 0, 640, 480};
+        });
+        EXPECT_THAT(said(), HasSubstr("is smaller than"));
+        channel.Process(whole);
     });
     EXPECT_THAT(written, ElementsAre(Written{vision_output, 216}, Written{vision_output, 640},
                                      Written{vision_output, 640}, Written{main_scaler_output, 640},
+                                     Written{main_scaler_output, 640}, Written{},
                                      Written{main_scaler_output, 640}));
 }
 
