@@ -70,6 +70,14 @@ float CApsControllerPositionStabilization::run(float reference, float measuremen
 void CApsControllerPositionStabilization::reset() {
     memory_ = {};
     offset_ = 0;
+    gravityAtStart_.reset();
+    gravity_ = 0;
+}
+
+/// The drive with which the loop began holds the lens against the gravity of that time.
+void CApsControllerPositionStabilization::setGravity(float g) {
+    if (!gravityAtStart_) gravityAtStart_ = g;
+    gravity_ = g - *gravityAtStart_;
 }
 
 void CApsControllerPositionStabilization::init(float position) {

@@ -770,6 +770,31 @@ TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
     });
 }
 
+TEST_F(LensPlace, ALoopTakesOverALensThatFacesDownWhereItIs) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.turn(-1);
+                camera.start();
+                camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
+                camera.loops().ApsPositionSet(fixed(150));
+                camera.run(400);
+                const double height = camera.lowest = camera.highest = camera.height();
+                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+                camera.run(100);
+                camera.loops().ApsControlArchSet(1);
+                camera.run(100);
+                EXPECT_NEAR(camera.lowest, height, 5) << kind.name;
+                EXPECT_NEAR(camera.highest, height, 5) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
 TEST_F(LensPlace, ADistanceThatIsSetBeforeTheLoopIsTheSamePlaceAsLater) {
     with_lens([&] {
         for (const Kind& kind : kinds) {
