@@ -127,7 +127,7 @@ bool CAEAFE::ExposureGainTableSet(u64 sensorIndex, eCAETableType type, u16 count
     if (!s.tables.Set(sensorIndex, type, {table, table != nullptr ? count : 0u}, mode,
                       s.limits.pixelClock))
         return false;
-    s.limits.rangesDirty = true;
+    s.limits.rangesDirty = s.limits.paramsChanged = true;
     return true;
 }
 

@@ -135,7 +135,7 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
     }
 }
 
-TEST(ExposureLoop, GainLimitsHoldInASteadySceneToo) {
+TEST(ExposureLoop, LimitsAndTablesHoldInASteadySceneToo) {
     const auto gain_behind = [](void (*set)(CAEAFE&)) {
         Rig rig(300);
         EXPECT_THAT(rig.Frames(30), on_target);
@@ -147,6 +147,11 @@ TEST(ExposureLoop, GainLimitsHoldInASteadySceneToo) {
     EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetGainCap(2 * 256); }), 2.3);
     EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetMaxFrameRateGainLimit(2 * 256); }), 2.3);
     EXPECT_GE(gain_behind([](CAEAFE& core) { core.SetGainCapMin(6 * 256); }), 6);
+    EXPECT_GE(gain_behind([](CAEAFE& core) {
+                  constexpr sCAEExpGainEntry shortTimes[] = {{4'000'000, 256}, {8'300'000, 0x4000}};
+                  core.ExposureGainTableSet(0, eCAETableType(4), 2, shortTimes, 1);
+              }),
+              12);
 }
 
 TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
