@@ -164,8 +164,10 @@ void CImageCaptureAbrin::PendingLightEnd() {
 void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
     sAEMetaDataExt& ae = exposure.update;
     ae.updateFlags = request;
-    if (request & AE_REQUEST_EXPOSURE && IsSifrOn()) // the second one's switch is among the gains
+    if (request & AE_REQUEST_EXPOSURE && IsSifrOn()) { // the second one's switch is among the gains
         ae.updateFlags |= AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN | AE_REQUEST_ISP_GAIN;
+        if (currSetting != nullptr) currSetting->ae.sifrWeight = 1; // it may have been faded
+    }
     ae.currentEIT = ae.exposure;
     for (const u16 gain : {ae.gainAnalog, ae.gainDigi, ae.gainSensor, ae.ev0Ratio})
         ae.currentEIT = ae.currentEIT * gain >> 8;

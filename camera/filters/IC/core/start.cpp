@@ -319,6 +319,7 @@ void CImageCaptureAbrin::StartSifrSet() {
     sAEMetaData& ae = currSetting->ae;
     currSetting->isSifrOn = ae.sifrFrame = IsSifrOn();
     SecondExposureChoose(ae, currentFrameRate);
+    ae.sifrWeight = 1; // only automatic exposure fades it
     ae.sifrTimeUs = MicrosecondsOf(ae.sifrShutter);
     ae.RDOffset = hSensor->SifrReadoutOffsetQuery(ae.RDOffset);
     ae.vFrameSize = hSensor->TotalVGet();

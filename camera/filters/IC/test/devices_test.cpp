@@ -454,6 +454,7 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
     with_camera([&](RawCamera&) {
         RawCamera tele(*pair, 1, 1, sifr_mode);
         tele.filter.InitSifrBufferConfig(1);
+        Results automatic(tele);
         for (const Moment moment : {before_the_start, in_the_stream, and_a_recovery})
             for (const std::uint32_t ordered : {8000, 20'000})
                 for (const Next next : {nothing, time, gain, rate}) {
@@ -465,6 +466,8 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
                     if (moment == before_the_start) {
                         tele.Stop();
                     } else { // what was before makes no difference
+                        static sAEMetaDataExt faded = {};
+                        automatic.post(faded);
                         expose(28'000 - ordered);
                         after(tele, 5);
                     }
@@ -488,6 +491,7 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
                     EXPECT_EQ(frame->sifrActive, fits);
                     EXPECT_EQ(real.second.has_value(), fits);
                     if (!real.second) continue;
+                    EXPECT_EQ(frame->ae.sifrWeight, 1);
                     EXPECT_NEAR(real.second->seconds, first / 4, 1e-4);
                     EXPECT_EQ(real.second->analog_gain, real.exposure.analog_gain);
                 }

@@ -265,6 +265,7 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     set.analogGain = manual.analogGain;
     set.digitalGain = manual.digitalGain;
     set.sifrOn = sifr;
+    set.sifrWeight = 1; // automatic exposure may have faded it
     set.sifrTurningOff = 0;
     set.sifrShutter = sifr ? ticks(std::min(time / 4, sifrReadOutUs)) : 0;
     set.sifrAG = sifr ? manual.analogGain : 0;

@@ -428,6 +428,7 @@ TEST(ExposureResults, AManualExposureFitsItsFrameRate) {
         rig.core.GetMetaDataExpManual(rig.scene.meta, rig.result, manual, nullptr, sensor);
         EXPECT_NEAR(milliseconds(rig.result.exposure), ms, 0.001);
         EXPECT_NEAR(milliseconds(rig.result.sifrShutter), sifrMs, 0.001);
+        EXPECT_EQ(rig.result.sifrWeight, 1);
         EXPECT_EQ(rig.result.vFrameSize, lines);
         EXPECT_EQ(rig.result.updateFlags, 0x5e | (rate == 0 ? AE_REQUEST_FRAME_FITS : 0));
         EXPECT_EQ(rig.result.manualExposureParam, 77u);
