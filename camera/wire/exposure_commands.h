@@ -33,7 +33,7 @@ struct sCIspCmdChAEIntegrationGainSet {
     std::uint32_t time = 0;
     std::uint16_t analogGain = 256, ispGain = 256, digitalGain = 256;
     std::uint32_t tag = 0;
-    std::uint32_t frameRate = 0; ///< 0 keeps it
+    std::uint32_t frameRate = 0; ///< 0: as fast as the exposure allows
 };
 static_assert(offsetof(sCIspCmdChAEIntegrationGainSet, frameRate) == 12 + 0x10);
 
