@@ -173,6 +173,8 @@ void CAEAFE::RestoreBracketingConstraints() {
     s.limits.InitExposureModeRanges();
     s.limits.paramsChanged = true;
     s.ev0Ratio = extras.ev0RatioSaved;
+    // Until exposure runs again, a still's preparation or a lock takes this set for the preview's.
+    s.curParams = flash.flashOff.set;
 }
 
 bool CAEAFE::BatchFits(const Batch& batch, u32 extra) const {

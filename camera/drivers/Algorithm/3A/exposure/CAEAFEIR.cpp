@@ -170,10 +170,6 @@ void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
 void CAEAFEIR::MakeDoublet(sAEMetaDataExt& ae) {
     EITUpdateParams& set = s.curParams;
     set.analogGain = set.digitalGain = unity;
-    // A burst has left its last frame's marks.
-    set.firstBracket = set.lastBracket = set.bracketIndex = 0;
-    set.bracketRatio = set.nextBracketRatio = unity;
-    set.bracketEV = 0;
     for (const bool exposed : {false, true}) {
         EITUpdateParams& frame = ae.pair.masterFrames[exposed] = set;
         frame.request = ae.updateFlags;

@@ -95,7 +95,9 @@ TEST_F(Infrared, TheLightComesOnInTheDarkAndGoesOffInDaylight) {
 
 TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
     scene.Shoot();
+    core.SetBracketingConstraints(0, 0);
     ASSERT_TRUE(Bracket(11, 2));
+    core.RestoreBracketingConstraints();
     core.PropertyWrite(AE_PROPERTY_MODE, 7);
     Frame();
     EXPECT_EQ(result.aeMode, AE_UPDATE_SEQUENCE);

@@ -307,20 +307,28 @@ TEST_F(ExposureFilter, ALockHoldsTheExposureThatTheLatestBiasAsksFor) {
 
 TEST_F(ExposureFilter, BehindAFlashComesThePreviewsExposureAlsoWhenABracketWasPrepared) {
     with<RearStation>(1000, [](RearStation& it) {
-        it.Frames(20);
-        const double preview = double(it.result.currentEIT);
         sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
-        std::ranges::fill(plan.exposures.evSteps, std::int16_t{-512});
-        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
-        for (int frame = 0; it.Frames() > 150; ++frame)
-            ASSERT_LT(frame, 10);
-        ASSERT_EQ(Asker(it, prepare).answer, 0);
-        it.Frames(8);
-        it.Flash(FlashPhase::preflash1, 1000);
-        it.Frames(8);
-        it.Flash(FlashPhase::off, 0);
-        it.Frames();
-        EXPECT_NEAR(double(it.result.currentEIT) / preview, 1, 0.05);
+        plan.plan.manual = 1;
+        std::ranges::copy(std::array{10'000, 10'000, 200'000}, plan.exposures.times);
+        std::ranges::fill(plan.exposures.gains, u16{256});
+        for (const int framesOnTheirWay : {0, 1, 4}) {
+            SCOPED_TRACE(framesOnTheirWay);
+            it.Frames(20);
+            const double preview = double(it.result.currentEIT);
+            const u32 lines = it.result.vFrameSize;
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+            while (it.Frames(), it.result.bracketFrameCount == 0) {
+            }
+            it.Frames(framesOnTheirWay);
+            ASSERT_EQ(Asker(it, prepare).answer, 0);
+            it.Frames(8);
+            it.Flash(FlashPhase::preflash1, 1000);
+            it.Frames(8);
+            it.Flash(FlashPhase::off, 0);
+            it.Frames();
+            EXPECT_NEAR(double(it.result.currentEIT) / preview, 1, 0.05);
+            EXPECT_EQ(it.result.vFrameSize, lines);
+        }
     });
 }
 
