@@ -243,6 +243,7 @@ void CLensCtrlApsDrv::BeginFrom(std::int32_t height) {
 void CLensCtrlApsDrv::ClosedLoopStep(Sample& it, bool wasCalibrating) {
     constexpr int off_the_stop = 10 << 8;
     if (wasCalibrating) {
+        pApsModel->ResetController(); // what it had added to the drive is in the new one
         BeginFrom(sum(it.feedback, endStop_.Direction() * off_the_stop));
         ApsInnerLoopCheckSettle(true);
         return;

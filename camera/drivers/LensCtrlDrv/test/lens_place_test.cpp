@@ -681,6 +681,27 @@ TEST_F(LensPlace, TheSearchForTheStopDoesntThrowTheLensOfASecondCameraOntoIt) {
     });
 }
 
+TEST_F(LensPlace, ALoopDoesntThrowItsLensTooFarAfterTheSearchForTheStop) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                camera.start();
+                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+                camera.loops().ApsPositionSet(fixed(220));
+                camera.run(400);
+                camera.highest = camera.height();
+                camera.loops().ApsModeSet(LC_APS_MODE_AUTO);
+                camera.run(300);
+                EXPECT_LT(camera.highest, 230) << kind.name;
+            }
+            leave(kind);
+        }
+    });
+}
+
 TEST_F(LensPlace, LoopsThatAreChosenBetweenTwoStreamsHaveTheirSensors) {
     with_lens([&] {
         for (const Kind& kind : kinds) {
