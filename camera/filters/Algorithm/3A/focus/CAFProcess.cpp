@@ -152,6 +152,7 @@ void CAFProcess::TakeRoles() {
     stream.wasPreviewMaster = previewMaster;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
+    multi.followRequest = false; // perhaps this camera's own
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
         return;

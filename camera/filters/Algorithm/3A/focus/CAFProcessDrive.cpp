@@ -49,6 +49,7 @@ void CAFProcess::Drive() {
     const bool ownOrder = stream.manualRunning || (state.Searches() && !multi.slaveOneShotPending);
     const bool follows = multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
                          !state.PhaseLeads() && !ownOrder;
+    if (ownOrder && !meta.masterCam) multi.followRequest = false; // this lens has another place
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
@@ -233,6 +234,7 @@ bool CAFProcess::HasPositionSensor() const {
 void CAFProcess::DriveSlave() {
     if (HasPositionSensor()) TakeFocusSync();
     stream.singleRoiType = core.GetSingleAFRoiType();
+    if (stream.counter == 0) CatchUp();
     // The first frame after the master's end doesn't know yet where that has been. A bracket would
     // be taken on the way.
     const bool starts = !RestsForBracket() && multi.slaveSearchPending &&
@@ -246,6 +248,21 @@ void CAFProcess::DriveSlave() {
     Report(core.IsOneShotFocusInProcess(), false);
 }
 
+/// Since its stream began the lens has been where it was parked, and a master that has come to rest
+/// before then asks for nothing any more.
+void CAFProcess::CatchUp() {
+    const State& master = state.Paired();
+    const bool searches =
+        master.Searches() || multi.slaveSearchPending || multi.slaveOneShotPending;
+    if (searches || all.updateSuspended) return;
+    if (master.phase.handedOver == Phase::none) {
+        multi.followRequest |= master.stream.counter != 0;
+    } else if (!HasPositionSensor() || has_range(state.slave.sync)) { // not yet in its first frames
+        multi.slaveSearchPending = true;
+        multi.slaveFrames = 0;
+    }
+}
+
 void CAFProcess::TakeFocusSync() {
     sFocusSyncMeta& sync = state.slave.sync = meta.focusSync;
     for (s32& position : sync.position)
@@ -256,9 +273,9 @@ void CAFProcess::TakeFocusSync() {
 bool CAFProcess::StartSlaveSearch() {
     Slave& slave = state.slave;
     multi.slaveSearchPending = false;
+    if (HasPositionSensor() && !has_range(slave.sync)) return false;
+    multi.followRequest = multi.followRunning = false;
     if (HasPositionSensor()) {
-        if (!has_range(slave.sync)) return false;
-        multi.followRequest = multi.followRunning = false;
         core.MatrixModeOverrideDefaultPosition(s16(logical_position(slave.sync, 0)));
         // A search that starts anew must not take the last one's positions for the camera's own.
         if (u16 count; slave.saved.count == 0) {
@@ -289,7 +306,8 @@ void CAFProcess::DriveSlaveOneShot() {
 /// While the master's lens moves. False: there is nothing to follow.
 bool CAFProcess::DriveFollow() {
     const bool busy = multi.slaveOneShotPending || multi.slaveSearchPending || multi.followRunning;
-    if (!RestsForBracket() && std::exchange(multi.followRequest, false) && !busy &&
+    // A master that has come to rest won't ask again.
+    if (!RestsForBracket() && !busy && std::exchange(multi.followRequest, false) &&
         has_range(state.slave.sync)) {
         core.FollowPositionSet(u16(logical_position(state.slave.sync, 0)), switches.filterBank);
         multi.followRunning = true;

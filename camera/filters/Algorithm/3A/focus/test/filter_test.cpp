@@ -677,6 +677,16 @@ void make_pair(AFStation& it, std::array<int, 3> positions) {
     it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
 }
 
+/// Between two streams its lens is parked.
+void restart_tele(AFStation& it) {
+    it.filter->ChannelStop(1);
+    it.filter->ChannelStart(1);
+    it.filter->PeakPredictEnable(1, true, true);
+    it.tele.meta.af = {};
+    it.tele.meta.af.apsSensitivity = 0.5f;
+    it.tele.path.clear();
+}
+
 TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
@@ -741,6 +751,9 @@ TEST_F(FocusFilter, ASlaveSearchesWhenPhaseDetectionHasSettledItsMaster) {
         phase.target = 103;
         it.pass(10);
         EXPECT_EQ(it.tele.lens(), 40) << "its master hardly moves";
+        restart_tele(it);
+        it.pass(20);
+        EXPECT_EQ(it.tele.lens(), 40) << "its master hasn't moved since it was parked";
         phase.target = 200;
         it.pass(10);
         EXPECT_EQ(it.tele.lens(), 10);
@@ -780,13 +793,37 @@ TEST_F(FocusFilter, ASlaveWhoseSearchAStopCutsOffFollowsAgain) {
         it.filter->OneShot(0, true);
         it.finish();
         ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 32; }), 0u);
-        it.filter->ChannelStop(1);
-        it.filter->ChannelStart(1);
-        it.tele.meta.af.counter = 0; // a new stream's
-        it.tele.path.clear();
+        restart_tele(it);
         it.filter->OneShot(0, true);
         it.finish();
         EXPECT_THAT(it.tele.path, ElementsAre(10));
+    });
+}
+
+TEST_F(FocusFilter, ASlaveIsWhereTheHostHasSentItsMaster) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.filter->ManualPositionSet(0, 5, 200, true);
+        it.pass(1);
+        it.tele.meta.focusSync.position[0] = 1000 + 2 * 150; // its master has arrived
+        it.pass(10);
+        EXPECT_EQ(it.tele.lens(), 150);
+        restart_tele(it);
+        it.pass(10);
+        EXPECT_EQ(it.tele.lens(), 150);
+
+        it.filter->ManualPositionSet(0, 5, 180, true);
+        it.filter->ManualPositionSet(1, 5, 33, true);
+        it.pass(10);
+        EXPECT_EQ(it.tele.lens(), 33) << "the host has sent it elsewhere";
+
+        it.lenses.SetApsRunMode(0, LC_APS_MODE_CLOSED_LOOP);
+        it.wide.meta.focusSync = it.tele.meta.focusSync;
+        it.filter->ManualPositionSet(0, 5, 100, true);
+        it.pass(2);
+        std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+        it.pass(10);
+        EXPECT_EQ(it.wide.lens(), 100) << "it has asked for itself";
     });
 }
 
