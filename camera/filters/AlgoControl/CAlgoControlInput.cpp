@@ -125,13 +125,14 @@ void FieldOfViewUpdate(sAlgoControlChDescr& d, const Shared& shared, sMetaData& 
 void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData& meta) {
     const bool slave_flash = d.bStillCap && meta.strobeActive && is_synchronised(meta) &&
                              shared.bMSControlActive && !meta.masterCam && !meta.masterCamPreview;
-    if (slave_flash && shared.master().awbData.syncTag == meta.syncTag.tag)
+    const u32 lit = meta.flash.mainFlashFired;
+    if (slave_flash && belongs_to(shared.master().awbData, meta.frameCount, meta.syncTag.tag, lit))
         d.awbData = shared.master().awbData;
 
     const sAWBMetaData& cached = d.awbData;
     if (d.bStillFlash) {
         if (belongs_to(cached, meta.frameCount,
-                       meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
+                       meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT, lit))
             take_white_balance(meta, cached);
         std::ranges::copy(meta.awb.gains, meta.wbGains);
     }

@@ -35,6 +35,7 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     info.frameCount = meta.frameCount;
     info.bOnGoing = true;
     if (flash && meta.syncTag.msEnabled) info.syncTag = meta.syncTag.tag;
+    if (flash) info.framesLit = meta.flash.mainFlashFired;
     const u32 tables = d.paramNoiClr.ltm.new_ones_come() ? u32{PASS_DATA_LTM} : 0;
     if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = tables;
 
@@ -45,7 +46,7 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
             d.awbData.frameCount = meta.frameCount;
             d.awbData.syncTag = meta.syncTag.tag;
         }
-        if (belongs_to(d.awbData, info.frameCount, info.syncTag))
+        if (belongs_to(d.awbData, info.frameCount, info.syncTag, info.framesLit))
             take_white_balance(meta, d.awbData);
         else if (!d.bAWBSuspend)
             info.dependency[1] = PASS_DATA_AWB;
@@ -156,7 +157,9 @@ void CAlgoControl::ProcInputAWB(Descr& d, const sAWBMetaData* pAwb) {
 void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
     const MultiPassInfo& info = d.currMultiPassInfo;
     d.awbData = awb;
-    if (!awaits(d, PASS_DATA_AWB) || !belongs_to(awb, info.frameCount, info.syncTag)) return;
+    if (!awaits(d, PASS_DATA_AWB) ||
+        !belongs_to(awb, info.frameCount, info.syncTag, info.framesLit))
+        return;
     sMetaData& meta = metadata_of(capture_of(d));
     if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE)
         take_white_balance(meta, awb);

@@ -114,6 +114,7 @@ struct MultiPassInfo {
     eMultiPassMode mpMode = MULTI_PASS_MODE_NONE;
     u16 passId = 0;
     u32 frameCount = INVALID_FRAME_COUNT, syncTag = INVALID_FRAME_COUNT;
+    u32 framesLit = 0;                           ///< by its flash, with its own
     std::array<u32, MAX_PASSES> dependency = {}; ///< PassData, by pass
     u32 dataExp = 0, dataAct = 0;
     HeldBuffer ltmBuf, toneCurveBuf;

@@ -4,6 +4,7 @@
 #include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/records/channels.h"
+#include "camera/records/frame/source.h"
 #include "camera/records/white_balance/slave.h"
 
 namespace algo {
@@ -21,9 +22,14 @@ inline bool makes_picture(const sAlgoControlProcessedFrame& job) {
            (job.msMode == MULTI_STEP_MODE_NONE || job.stepId == PICTURE_STEP);
 }
 
-/// The cameras of a pair count their frames by themselves, so only the tag tells of the moment.
-inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag) {
-    return syncTag != INVALID_FRAME_COUNT ? awb.syncTag == syncTag : awb.frameCount == frame;
+/// Of the frames that a flash lights, white balance measures the first that it gets, and the still
+/// is the last. The cameras of a pair count their frames by themselves, so only the tag tells of
+/// the moment.
+inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag, u32 framesLit) {
+    const u32 later = syncTag != INVALID_FRAME_COUNT
+                          ? static_cast<u32>(camera::frames_between(awb.syncTag, syncTag))
+                          : frame - awb.frameCount;
+    return later < std::max(framesLit, 1u);
 }
 
 /// The rear cameras are one, and the front ones.

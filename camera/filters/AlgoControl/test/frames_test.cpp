@@ -244,6 +244,24 @@ TEST_F(AlgoFrames, AFlashTakesAWhiteBalanceThatCameWhileTheEngineWasBusy) {
     });
 }
 
+TEST_F(AlgoFrames, AFlashThatIsLitForSeveralFramesHasTheWhiteBalanceOfTheFirst) {
+    with_pipeline([](Pipeline& pipeline) {
+        for (const std::uint16_t lit : {1, 3}) {
+            AlgoChannel channel(pipeline, 0);
+            channel.Give(CALGOCONTROL_INPUT_AWB,
+                         [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 10; });
+            channel.frameCount = 12;
+            channel.Send(
+                [&](sMetaData& meta) {
+                    in_passes(MULTI_PASS_MODE_FLASH_CAPTURE)(meta);
+                    meta.flash.mainFlashFired = lit;
+                },
+                FRAME_KIND_STILL);
+            EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).size(), lit == 3) << lit;
+        }
+    });
+}
+
 /// What happens to a preview's tones, of which newer ones come meanwhile.
 TEST_F(AlgoFrames, ALockKeepsTheFirstTonesUntilTheirEnd) {
     enum Lock { none, later, at_rest };
@@ -586,7 +604,7 @@ void take_flash_still(AlgoChannel& channel, int results) {
 /// The two count their frames by themselves.
 TEST_F(AlgoFrames, AFlashGoesOnWithWhatEitherRearCameraHasMeasuredForTheLeader) {
     with_pipeline([](Pipeline& pipeline) {
-        for (const std::size_t leads : {0, 1}) {
+        for (const auto& [leads, lit] : {std::pair{0, 1}, {1, 1}, {0, 3}}) {
             const auto leader = std::make_unique<AlgoChannel>(pipeline, leads),
                        other = std::make_unique<AlgoChannel>(pipeline, 1 - leads);
             pipeline.algo.MSControlEnable(0b11);
@@ -603,6 +621,7 @@ TEST_F(AlgoFrames, AFlashGoesOnWithWhatEitherRearCameraHasMeasuredForTheLeader) 
                 [&](sMetaData& meta) {
                     in_passes(MULTI_PASS_MODE_FLASH_CAPTURE)(meta);
                     in_step(meta);
+                    meta.flash.mainFlashFired = static_cast<std::uint16_t>(lit);
                 },
                 FRAME_KIND_STILL);
             const auto goes_on_with = [&](std::uint32_t frame, std::uint32_t moment) {
@@ -614,8 +633,8 @@ TEST_F(AlgoFrames, AFlashGoesOnWithWhatEitherRearCameraHasMeasuredForTheLeader) 
                 });
                 return leader->Sent(CALGOCONTROL_OUTPUT_LTM).size() == 1;
             };
-            EXPECT_FALSE(goes_on_with(50, tag - 1)) << leads;
-            EXPECT_TRUE(goes_on_with(7, tag)) << leads;
+            EXPECT_FALSE(goes_on_with(50, tag - lit)) << leads;
+            EXPECT_TRUE(goes_on_with(7, tag - lit + 1)) << leads;
         }
     });
 }
