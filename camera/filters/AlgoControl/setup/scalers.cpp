@@ -19,11 +19,12 @@ constexpr bool scaler_makes(sSize16 size, const sBTRect& crop) {
            size.width <= 4 * u64{crop.width} && size.height <= 4 * u64{crop.height};
 }
 
-/// The code is the same for all that isn't 4:2:0, and of that the main scaler makes two kinds.
+/// One code means 4:2:0, of 8 or 10 bits. Another means all else, of which the main scaler makes
+/// two kinds.
 std::optional<eBESProcOutputFormat> recorded_format(u16 code, eBESProcOutputFormat own) {
     switch (code) {
     case 0:
-        return BES_PROC_OUTPUT_YCC420;
+        return own == BES_PROC_OUTPUT_YCC420_10 ? own : BES_PROC_OUTPUT_YCC420;
     case 1:
         return own == BES_PROC_OUTPUT_Y ? own : BES_PROC_OUTPUT_YCC422_2PLANE;
     case 18:
@@ -73,7 +74,7 @@ std::pair<sBTRect, sSize16> FrameSetup::ScalingOf(std::size_t output) const {
 
 void FrameSetup::BESSetup() {
     constexpr u32 from_colour = 26, from_aux_input = 27, from_own_input = 38;
-    constexpr u32 main_from_memory = 0x4, main_runs = 0x2000, aux_from_memory = 0x8;
+    constexpr u32 main_from_memory = 0x4, main_runs = 0x2000, aux_input_420 = 0x8;
     CISPBESProcDrvFiske& block = drv.hBESDrv;
     SETUP_MESSAGE(level, "Interleave  original is %d, but will be disabled in Esko",
                   bes.interleave);
@@ -116,10 +117,11 @@ void FrameSetup::BESSetup() {
     block.EnableGDC(false, main_scaler);
     if (!pyramid_step) StabilisationSet();
     const bool replay = bes.bVIOReplay, aux_reads = replay || pyramid_step;
+    const bool aux_reads_420 = replay || (pyramid_step && is_420(bes.output[1].outFormat));
     block.SetWarpConfig((block.GetWarpConfig() & ~main_from_memory) | main_runs |
                         (replay ? main_from_memory : 0));
-    block.SetAuxSclConfig((block.GetAuxSclConfig() & ~aux_from_memory) |
-                          (aux_reads ? aux_from_memory : 0));
+    block.SetAuxSclConfig((block.GetAuxSclConfig() & ~aux_input_420) |
+                          (aux_reads_420 ? aux_input_420 : 0));
     drv.cfgDb.pipeSel[SELECT_MAIN_SCALER] = !replay         ? from_colour
                                             : bes.pyrEnable ? from_aux_input
                                                             : from_own_input;

@@ -1,5 +1,6 @@
 // What the settings make of a frame.
 
+#include "camera/IspEngine/registers/blocks/back_end_scaler.h"
 #include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/hue_map.h"
@@ -650,11 +651,15 @@ TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
                    {BES_PROC_OUTPUT_YCC422_2PLANE, BES_PROC_OUTPUT_UNPACKED},
                    {BES_PROC_OUTPUT_Y, BES_PROC_OUTPUT_UNPACKED}};
     std::vector<std::pair<int, chip::isp::Plane>> written;
-    bool fed = true;
+    bool fed = true, misread = false;
     board.isp().on_start = [&](const chip::isp::Job& job) {
-        constexpr std::size_t main_scaler = 26, second_scaler = 27;
+        constexpr std::size_t main_scaler = 26, second_scaler = 27, second_input = 160;
         constexpr int all[] = {158, 159, 166, 167, 168, 169, 170, 171, 172, 173, 174, 175};
         fed = fed && job.is_enabled(job.input());
+        misread |= job.input() == second_input &&
+                   get(job.bank, isp::back_end_scaler::scalers[1].input_420) !=
+                       (chip::isp::plane_of(job.bank, second_input).format >=
+                        DMA_PIXEL_FORMAT_YCC4208_2PLANE);
         for (const int it : all)
             if (job.sections[it < 160 ? main_scaler : second_scaler] && job.is_enabled(it))
                 written.emplace_back(it, chip::isp::plane_of(job.bank, it));
@@ -705,6 +710,7 @@ TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
                             std::ranges::fill(meta.zoom.windows.outputCrop, crop);
                         }));
                     check(1 + first, 3);
+                    EXPECT_FALSE(misread);
 
                     EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
                     check(1 + first, 0);
@@ -719,6 +725,7 @@ TEST_F(AlgoPictures, EveryPictureAndEveryLevelOfItsPyramidShowsAllOfItsCrop) {
                     EXPECT_THAT(replay(channel, block), testing::SizeIs(1));
                     algo.PropertyWrite(0, property::reprocess_as_still, false);
                     check(0, part == 1 ? 3 : 0);
+                    misread = false; // a finished picture always counts as 4:2:0
                     algo.YUVReplayEnable(0, false);
                     channel.output = nullptr;
                 }
@@ -746,7 +753,8 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
 
         // Whatever the picture's format.
         const auto& output = channel.Descriptor().paramBES.output[0];
-        for (const auto format : {BES_PROC_OUTPUT_Y, BES_PROC_OUTPUT_YCC422_2PLANE}) {
+        for (const auto format :
+             {BES_PROC_OUTPUT_YCC420_10, BES_PROC_OUTPUT_Y, BES_PROC_OUTPUT_YCC422_2PLANE}) {
             channel.algo.OutputFormatSet(0, format, BES_PROC_OUTPUT_UNPACKED, IMAGE_BE_OUTPUT_0,
                                          false);
             const Output other = channel.Process(zoomed);
