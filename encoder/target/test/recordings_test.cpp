@@ -41,6 +41,22 @@ class Studio : public EncoderFirmware {
     void change_bitrate(double share) {
         bitrate_ = static_cast<std::uint32_t>(share * settings.bitrate);
     }
+    /// Whatever is on its way is lost, with its key frames.
+    void flush() {
+        if (take_ && take_->flush() != MIREL_STATUS_SUCCESS) complain("it can't be flushed");
+        keys_.clear();
+    }
+    void initialise_again() {
+        if (take_ && take_->initialise() != MIREL_STATUS_SUCCESS) complain("it has no second INIT");
+    }
+    /// B frames up to this one needn't wait for another.
+    void complete(unsigned back) {
+        if (!take_ || take_->sources.size() <= back) return;
+        const auto last = static_cast<std::uint32_t>(take_->sources.size() - 1);
+        sCMirelCmdComplete command{take_->header(CMIREL_CMD_COMPLETE), last - back, 0};
+        host.send(command);
+    }
+    void start_rate_control_again() { restarts_ = take_ != nullptr; }
     void look_away(double seconds) {
         host.read_notifications(false);
         machine.run_until(static_cast<std::uint64_t>(seconds * 24e6), [] { return false; });
@@ -92,6 +108,7 @@ class Studio : public EncoderFirmware {
                 static_cast<std::uint64_t>(paused_ * static_cast<double>(frame.timeScale));
             if (keys_.contains(frame.frameNumber)) picture.keyRequest = KEY_REQUEST_IDR;
             picture.requestedBitrate = bitrate_;
+            picture.bFirstFrame = std::exchange(restarts_, false);
         };
         take_ = std::make_unique<Recording>(system, settings);
         take_->clip = [this](unsigned number) { return picture(number); };
@@ -117,6 +134,7 @@ class Studio : public EncoderFirmware {
     unsigned shown_ = 0; ///< pictures of the scene
     std::uint32_t bitrate_ = 0;
     double paused_ = 0, due_ = 0; ///< seconds, bits
+    bool restarts_ = false;       ///< rate control does, with the next frame
     std::set<std::string> complaints_;
 };
 
@@ -129,10 +147,11 @@ unsigned whole(double number) { return static_cast<unsigned>(number); }
 
 const chip::Event<Studio> events[] = {
     // width, H.265, frame rate, bits a second for 30 frames of 96 x 64, B frames, references,
-    // frames of look-ahead
+    // frames of look-ahead, layers above the first
     {"take",
      2,
-     {between(48, 640), some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3)},
+     {between(48, 640), some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3),
+      some(3)},
      [](Studio& it, Numbers n) {
          constexpr unsigned rates[] = {24, 30, 60, 120};
          const unsigned width = whole(n[0]) & ~1u, height = width * 9 / 16 & ~1u;
@@ -148,6 +167,8 @@ const chip::Event<Studio> events[] = {
                         .references = 1 + whole(n[5])};
          if (it.settings.b_frames == 0) it.settings.look_ahead = whole(n[6]);
          it.settings.search = it.settings.look_ahead != 0;
+         if (it.settings.is_hevc() && !it.settings.look_ahead)
+             it.settings.temporal_layers = whole(n[7]);
      }},
     // seconds, speed, noise, contrast, clip
     {"film",
@@ -157,8 +178,12 @@ const chip::Event<Studio> events[] = {
          it.film(n[0], {n[1], n[2], n[3], whole(n[4])});
      }},
     {"key", 2, {}, [](Studio& it, Numbers) { it.ask_for_a_key_frame(); }},
-    {"pause", 1, {between(0.2, 60)}, [](Studio& it, Numbers n) { it.pause(n[0]); }},
+    {"pause", 1, {between(0.01, 60)}, [](Studio& it, Numbers n) { it.pause(n[0]); }},
     {"bitrate", 1, {between(0.3, 3)}, [](Studio& it, Numbers n) { it.change_bitrate(n[0]); }},
+    {"flush", 1, {}, [](Studio& it, Numbers) { it.flush(); }},
+    {"again", 1, {}, [](Studio& it, Numbers) { it.initialise_again(); }},
+    {"complete", 1, {some(4)}, [](Studio& it, Numbers n) { it.complete(whole(n[0])); }},
+    {"restart", 1, {}, [](Studio& it, Numbers) { it.start_rate_control_again(); }},
     {"away", 1, {between(0.001, 0.4)}, [](Studio& it, Numbers n) { it.look_away(n[0]); }},
     {"beside", 1, {some(9)}, [](Studio& it, Numbers n) { it.film_beside(1 + whole(n[0])); }},
 };
