@@ -49,8 +49,8 @@ void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
     if (Flashes() && !stopped) return; // what it has saved is still needed
     ShowsBracket() ? pCAE->AmbientParamsSet(beforeBracket) : pCAE->StoreAEParamsAmbient();
     const bool settled = !lock && !immediate && !ShowsBracket() && pCAE->GetExposureBias() == unity;
-    // Who follows another camera measures nothing.
-    if (stopped || !masterCam || settled || State() != STATE_AE_NORMAL ||
+    // Who follows another camera measures nothing, nor does anybody by dots.
+    if (stopped || !masterCam || !Measures() || settled || State() != STATE_AE_NORMAL ||
         !owner.WaitForFrames(*this))
         return pCAE->StoreAEParamsWithFlashOff();
     pCAE->SetExposureBiasInternal(unity, biasTransition, false);

@@ -1000,13 +1000,14 @@ TEST_F(ExposureFilter, ACaptureComesAlsoBesideNothingButDots) {
     });
 }
 
-TEST_F(ExposureFilter, ALockComesAlsoBesideNothingButDots) {
+TEST_F(ExposureFilter, APreparationAndALockComeAlsoBesideNothingButDots) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr sAEProjectorRepeatSequenceParams dots = {2, 0, 0, {5, 5}};
         it.Frames(10);
         ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
         it.Frames(8);
         ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
+        EXPECT_EQ(Asker(it, prepare, 200).answer, 0);
         EXPECT_EQ(Asker(it, lock).answer, 0);
     });
 }
