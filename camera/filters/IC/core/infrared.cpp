@@ -4,7 +4,7 @@
 #include "camera/filters/IC/core/common.h"
 
 void CImageCaptureAbrin::AeControlRepeatIREnque(const sAEMetaDataIR& result) {
-    if (!TriggersAtFrameStart()) return;
+    if (!TriggersAtFrameStart()) return AePassOver(result); // its host has taken the projector away
     exposure.lastAEUpdateCounter = result.counter;
     exposure.aeUpdateQueue.CounterSet(result.counter);
     switch (result.aeMode) {
@@ -93,6 +93,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
 
 /// A frame whose old exposure the sensor already has keeps it in its pattern and its metadata.
 void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
+    if (!IsRepeatingIR()) return AePassOver(ir); // a host may choose its mode without a sequence
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
     const u32 shutter = AdjustExposure(
         ir.exposure, std::clamp(ir.vFrameSize, SensorConfig().frameLength, LongestFrame()));

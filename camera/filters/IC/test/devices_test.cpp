@@ -296,6 +296,17 @@ TEST_F(Infrared, TheLastNumberStaysWhateverInterruptsASequence) {
         result.bracketingCapture = 1;
         plan(12);
         EXPECT_EQ(after(camera, 16)->ae.counter, 14);
+
+        // A host may have exposure follow a sequence that isn't there.
+        result.aeMode = AE_UPDATE_IR_EXPOSURE;
+        result.bracketingCapture = 0;
+        result.bracketFrameCount = 0;
+        for (const auto pattern : {dark, flood}) {
+            result.ir.pattern = pattern;
+            result.counter = std::uint16_t(15 + pattern);
+            results.post(result);
+            EXPECT_EQ(after(camera, 8)->ae.counter, result.counter);
+        }
     });
 }
 
@@ -342,6 +353,12 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x05A1, 4), 0);
         sCICProjectorTemp temperature;
         EXPECT_EQ(camera.filter.ProjectorTemperatureGet(0, &temperature), -1); // it is gone
+        cameras[0].listen({});
+        EXPECT_EQ(camera.Start(), 0);
+        after(camera, 2);
+        ir.aeMode = AE_UPDATE_IR_REPEAT;
+        results.post(ir);
+        EXPECT_EQ(after(camera, 8)->ae.counter, ir.counter);
     });
 }
 
