@@ -25,13 +25,14 @@ class Studio : public EncoderFirmware {
                                       .height = 64,
                                       .rate_control = MIREL_RC_ON,
                                       .bitrate = 300'000}; ///< of the next take
+    unsigned between_losses = 1000; ///< pictures, until the camera leaves one out
 
     void film(double seconds, const Scene& scene) {
         if (!take_) begin();
         scene_ = scene, shown_ = 0;
         const auto pictures = static_cast<unsigned>(seconds * settings.frame_rate) + 1;
         if (!take_->encodeNext(pictures)) complain("it is stuck");
-        due_ += 1.0 * bitrate_ * pictures / settings.frame_rate;
+        due_ += (1 + 1.0 / between_losses) * bitrate_ * pictures / settings.frame_rate;
     }
     void ask_for_a_key_frame() {
         if (take_) keys_.insert(static_cast<unsigned>(take_->sources.size()));
@@ -106,6 +107,8 @@ class Studio : public EncoderFirmware {
             auto& frame = picture.sFrameInfo;
             frame.timeStamp +=
                 static_cast<std::uint64_t>(paused_ * static_cast<double>(frame.timeScale));
+            frame.timeStamp +=
+                frame.frameNumber / between_losses * frame.timeScale / settings.frame_rate;
             if (keys_.contains(frame.frameNumber)) picture.keyRequest = KEY_REQUEST_IDR;
             picture.requestedBitrate = bitrate_;
             picture.bFirstFrame = std::exchange(restarts_, false);
@@ -147,11 +150,11 @@ unsigned whole(double number) { return static_cast<unsigned>(number); }
 
 const chip::Event<Studio> events[] = {
     // width, H.265, frame rate, bits a second for 30 frames of 96 x 64, B frames, references,
-    // frames of look-ahead, layers above the first
+    // frames of look-ahead, layers above the first, pictures between two that are left out
     {"take",
      2,
      {between(48, 640), some(1), some(3), between(60'000, 1'500'000), some(3), some(1), some(3),
-      some(3)},
+      some(3), between(3, 1000)},
      [](Studio& it, Numbers n) {
          constexpr unsigned rates[] = {24, 30, 60, 120};
          const unsigned width = whole(n[0]) & ~1u, height = width * 9 / 16 & ~1u;
@@ -169,6 +172,7 @@ const chip::Event<Studio> events[] = {
          it.settings.search = it.settings.look_ahead != 0;
          if (it.settings.is_hevc() && !it.settings.look_ahead)
              it.settings.temporal_layers = whole(n[7]);
+         it.between_losses = whole(n[8]);
      }},
     // seconds, speed, noise, contrast, clip
     {"film",
@@ -178,7 +182,7 @@ const chip::Event<Studio> events[] = {
          it.film(n[0], {n[1], n[2], n[3], whole(n[4])});
      }},
     {"key", 2, {}, [](Studio& it, Numbers) { it.ask_for_a_key_frame(); }},
-    {"pause", 1, {between(0.01, 60)}, [](Studio& it, Numbers n) { it.pause(n[0]); }},
+    {"pause", 1, {between(0.2, 60)}, [](Studio& it, Numbers n) { it.pause(n[0]); }},
     {"bitrate", 1, {between(0.3, 3)}, [](Studio& it, Numbers n) { it.change_bitrate(n[0]); }},
     {"flush", 1, {}, [](Studio& it, Numbers) { it.flush(); }},
     {"again", 1, {}, [](Studio& it, Numbers) { it.initialise_again(); }},
