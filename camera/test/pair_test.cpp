@@ -440,6 +440,19 @@ TEST_F(PairWithTwoSmallExposures, ABurstHasBothOfEachCamera) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, CamerasThatHavePartedHaveRoomForTheirHistories) {
+    constexpr std::uint16_t newest = 2;
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 0}));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+            ch, {.depth = 8, .frameSelectionType = newest}));
+    for (const std::uint16_t ch : {wide, tele})
+        EXPECT_TRUE(it.cameras[ch].stream.wait_for_pictures(20)) << ch;
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, NoPictureFromBeforeARestComesAfterIt) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     for (const std::uint16_t leader : {wide, tele}) {

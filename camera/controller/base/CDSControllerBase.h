@@ -290,7 +290,7 @@ class CDSControllerBase : public CObject {
     /// Gives the capture filter raw buffers of the firmware's own.
     int ImageCaptureInit(std::size_t ch);
     bool SharesLocalRaw(std::size_t ch) const;
-    std::size_t LocalRawBufferCount(const Channel& chDescr, std::size_t depth) const;
+    std::size_t LocalRawBufferCount(const Channel& chDescr, bool common, std::size_t depth) const;
     bool LocalRawPoolSuffices(const Channel& chDescr) const;
     /// Whether frames fit the buffers that the raw pool describes.
     bool RawPoolFits(const Channel& chDescr) const;

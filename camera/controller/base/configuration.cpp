@@ -283,9 +283,8 @@ bool CDSControllerBase::SharesLocalRaw(std::size_t ch) const {
 }
 
 /// Too many when there isn't room for all. A fast stream rather does without its spare ones.
-std::size_t CDSControllerBase::LocalRawBufferCount(const Channel& chDescr,
+std::size_t CDSControllerBase::LocalRawBufferCount(const Channel& chDescr, bool common,
                                                    std::size_t depth) const {
-    const bool common = SharesLocalRaw(chDescr.id);
     const std::size_t count = LocalStreamingBufferCountGet(chDescr, common, depth),
                       most = most_raw_buffers(common);
     return count <= most + SpareStreamingBuffers(chDescr) ? std::min(count, most) : count;
@@ -293,12 +292,17 @@ std::size_t CDSControllerBase::LocalRawBufferCount(const Channel& chDescr,
 
 bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
     const bool hasBuffers = local_raw_size(chDescr).width != 0 || chDescr.sifrEnabled;
-    return !hasBuffers || LocalRawBufferCount(chDescr, hTimeMachine->DepthGet(chDescr.id)) <=
-                              most_raw_buffers(SharesLocalRaw(chDescr.id));
+    const bool common = SharesLocalRaw(chDescr.id);
+    return !hasBuffers ||
+           LocalRawBufferCount(chDescr, common, hTimeMachine->DepthGet(chDescr.id)) <=
+               most_raw_buffers(common);
 }
 
+/// A camera that has fallen into or out of step since its start still has the buffers of then.
 int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) {
-    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id, LocalRawBufferCount(chDescr, depth));
+    const bool common = hFlow->ChannelGet(chDescr.id).bCommonHRBuffer;
+    return hFlow->ImageCaptureLocalRawOutExtend(chDescr.id,
+                                                LocalRawBufferCount(chDescr, common, depth));
 }
 
 int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
@@ -306,7 +310,7 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
     const sRectSize size = local_raw_size(chDescr);
     const bool common = SharesLocalRaw(ch);
     const auto buffers_of = [&](const Channel& it) {
-        return LocalRawBufferCount(it, hTimeMachine->DepthGet(it.id));
+        return LocalRawBufferCount(it, common, hTimeMachine->DepthGet(it.id));
     };
     const std::size_t count = buffers_of(chDescr);
     std::size_t thumbnails = count;

@@ -425,7 +425,10 @@ TEST_F(LifeCycle, AStreamTakesAHistoryForWhichThereIsRoomBeforeItsStartOrLater) 
                     camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide) &&
                     stream.configure(it.configuration, 528, 378) && stream.start() &&
                     stream.wait_for_pictures(1));
-        EXPECT_EQ(ask(), it.fits);
+        for (const std::uint32_t inStep : {1, 0}) { // since the start
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = inStep}));
+            EXPECT_EQ(ask(), it.fits) << inStep;
+        }
         for (const std::uint8_t enter : {1, 0})
             EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = enter}));
         EXPECT_TRUE(stream.wait_for_pictures(8) && stream.stop());
