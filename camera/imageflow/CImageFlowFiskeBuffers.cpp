@@ -102,11 +102,11 @@ int CImageFlowFiske::HITHBufferMalloc(std::size_t ch) {
     return Granted(ch, ok, "highlights");
 }
 
-/// The first channel that needs the buffers makes them large enough for any.
+/// The first channel that needs the buffers makes them large enough for any that is set up. One
+/// that comes later may need larger ones; the others do without meanwhile.
 int CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
                                             std::uint64_t sCICConfigurationGet::*size,
                                             const MemorySource& source, const char* name) {
-    if (shared.memory) return 0;
     const auto size_of = [&](std::size_t channel, std::uint32_t index) {
         sCICConfigurationGet config = {};
         const int rc =
@@ -117,7 +117,7 @@ int CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
     const int rc = ICGet(ch)->ConfigurationCurrentGet(ch, &current);
     PELLUM_CHECK(ASSERT, rc == 0);
     std::uint64_t largest = size_of(ch, current);
-    if (largest == 0) return 0;
+    if (largest <= shared.memory.PlanesGet().size[0]) return 0;
     for (std::size_t channel = 0; channel < chTot_; ++channel)
         largest = std::max(largest, size_of(channel, 0));
     const Planes planes = one_plane(largest);

@@ -5,6 +5,7 @@
 
 #include "pellum/check.h"
 #include "pellum/memory/cached.h"
+#include "pellum/port/port.h"
 
 #include <new>
 
@@ -40,8 +41,7 @@ bool PoolMemory::Provide(CBufferPoolStatic& pool, const MemorySource& source, st
         if (!AddBlock()) return false;
     }
     static_ = &pool;
-    WaitForBuffers();
-    Configure(count, planes);
+    Renew(count, planes);
     return true;
 }
 
@@ -57,8 +57,7 @@ bool PoolMemory::Provide(CBufferPoolDiscrete& pool, const MemorySource& source, 
     }
     if (!*this || planes != planes_ || count < count_) {
         discrete_ = &pool;
-        WaitForBuffers();
-        Configure(0, planes);
+        Renew(0, planes);
         FreeBlocksFrom(count);
     }
     for (; count_ < count; ++count_) {
@@ -70,25 +69,30 @@ bool PoolMemory::Provide(CBufferPoolDiscrete& pool, const MemorySource& source, 
 
 void PoolMemory::Free() {
     if (*this) {
-        WaitForBuffers();
-        const Planes empty = one_plane(0, planes_.alignment);
-        Configure(0, empty);
+        Renew(0, one_plane(0, planes_.alignment));
         FreeBlocksFrom(0);
     }
     *this = {};
 }
 
 // A pool with fewer buffers than it has room for never counts as full. So the buffers are collected
-// here, which also keeps them from going out again meanwhile.
-void PoolMemory::WaitForBuffers() {
+// here, which also keeps them from going out again meanwhile. Another camera that shares them may
+// stream: it mustn't take one between their return and the new memory.
+void PoolMemory::Renew(std::size_t count, const Planes& planes) {
     CBufferPool* const pool = static_ != nullptr ? static_cast<CBufferPool*>(static_) : discrete_;
-    if (static_cast<std::size_t>(pool->BufferInPoolGet()) >= count_) return;
+    {
+        const pellum::port::Section section;
+        if (static_cast<std::size_t>(pool->BufferInPoolGet()) >= count_)
+            return Configure(count, planes);
+    }
     CBuffer* collected[mostBlocks];
     PELLUM_CHECK(ASSERT, count_ <= std::size(collected));
     for (CBuffer*& buffer : std::span(collected, count_))
         buffer = pool->Get(PELLUM_FOR_EVER);
+    const pellum::port::Section section;
     for (CBuffer* const buffer : std::span(collected, count_))
         buffer->Release();
+    Configure(count, planes);
 }
 
 void PoolMemory::Configure(std::size_t count, const Planes& planes) {

@@ -45,7 +45,8 @@ class PoolMemory {
   private:
     bool AddBlock();
     void FreeBlocksFrom(std::size_t first);
-    void WaitForBuffers();
+    /// Waits until all buffers are back.
+    void Renew(std::size_t count, const Planes& planes);
     void Configure(std::size_t count, const Planes& planes);
 
     CBufferPoolStatic* static_ = nullptr;

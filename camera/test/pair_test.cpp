@@ -440,6 +440,29 @@ TEST_F(PairWithTwoSmallExposures, ABurstHasBothOfEachCamera) {
     EXPECT_TRUE(it.stop());
 }
 
+struct PairWithUnlikeFocusPixels : WholePair {
+    PairWithUnlikeFocusPixels() {
+        system.cameras.fit(wide, chip::imx403, system.cameras[wide].module);
+    }
+};
+
+/// The wide camera has more of them, and both collect them into the same buffers.
+TEST_F(PairWithUnlikeFocusPixels, TheyHaveRoomAlsoInACameraThatIsSetUpLater) {
+    constexpr std::uint32_t whole_sensor = 0, correct_and_collect = 0x7E;
+    for (const std::uint16_t ch : {tele, wide}) {
+        chip::PreviewStream& stream = it.cameras[ch].stream;
+        ASSERT_TRUE(
+            camera.start(1 << ch) &&
+            stream.configure(ch == wide ? whole_sensor : binned, 1056, 756) && stream.start() &&
+            camera.ask<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(ch, {.value = correct_and_collect}) &&
+            camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
+                ch, {.value = {.focusPixelsEnable = 1, .id = 1}}));
+        EXPECT_TRUE(stream.wait_for_pictures(4));
+    }
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("buffer not available")));
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, CamerasThatHavePartedHaveRoomForTheirHistories) {
     constexpr std::uint16_t newest = 2;
     ASSERT_NO_FATAL_FAILURE(begin(1));
