@@ -300,6 +300,7 @@ TEST_F(Capture, ASelectedConfigurationStartsAtItsOwnRate) {
         camera.Stop();
         for (const auto& [configuration, times] : {std::pair(video_mode, 1), {faster, 2}}) {
             camera.filter.InitFrameRateSet(0, usual / 3u);
+            camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, usual / 3u, 0, true);
             EXPECT_EQ(camera.filter.ConfigurationSet(0, configuration, true), 0);
             camera.Start();
             EXPECT_NEAR(camera.Next()->frameRate, times * usual, 256);
