@@ -286,6 +286,9 @@ eFloodFault CStrobeFenwa::NextPulse(const sNextPulse& next) {
     floodFault_ = FLOOD_IS_FINE;
     reduced_ = IsSpared() ? protection_.Pass(wanted_, thermalOff_ || next.sparesFloods)
                           : fenwa::modes[fenwa::dark];
+    // However weak a pulse is, it lasts as long as the sensor exposes.
+    reduced_.attributes = ProjectorMode::applied;
+    reduced_.mode = fenwa::longest_of(wanted_);
     if (armed_ || IsPermitted()) LEDTorchControl(arm);
     floods_.Add(armed_ && context_.currents[fenwa::B1] != 0, next.end - next.exposure.value_or(0),
                 next.period);

@@ -477,7 +477,9 @@ TEST_F(LaserStream, HeatLeavesItWeakPulsesAndAHotStartIsDark) {
         for (int round = 0; round < 2; ++round) {
             for (int i = 0; i < 10; ++i)
                 EXPECT_EQ(next().dots, 0);
-            EXPECT_EQ(next().dots, 394);
+            const Seen weak = next();
+            EXPECT_EQ(weak.dots, 394);
+            EXPECT_NEAR(weak.width, weak.microseconds, 30);
         }
         EXPECT_EQ(camera->Stop(), 0);
         lights.clear(); // frames are counted from 0 again
