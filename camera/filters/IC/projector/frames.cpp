@@ -48,7 +48,6 @@ void CProjectorControl::Start() {
     driver_.GetProjectorSpec(&made_);
     filter_.projector.projectorMinExposure = filter_.ExposureOf(made_.pulseWidth[0]);
 
-    FrameTestStep();
     if (enabled_ && table_.Exists()) {
         const Row& first = table_.Current();
         driver_.ProjectorModeControl(&(filter_.currSetting->projector.mode = first.mode));
@@ -57,6 +56,7 @@ void CProjectorControl::Start() {
     } else {
         ManualStart();
     }
+    FrameTestStep();
     run_ = Run::running;
     wish_ = Wish::inForce;
     PowerUp();

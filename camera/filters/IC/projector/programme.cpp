@@ -142,15 +142,37 @@ bool CProjectorControl::FrameTestLoad(std::string_view text) {
     return true;
 }
 
-/// As if the host had asked for it. A value of 0 stays as it is.
+/// The exposure stays whoever has ordered it. A value of 0 stays as it is.
 void CProjectorControl::FrameTestStep() {
     if (frameTest_.count == 0) return;
+    // Each step orders as many rows as a frame takes. What others order would wait behind them for
+    // longer and longer, so it goes first.
+    const bool isQueued = filter_.TakesExposures();
+    if (isQueued && filter_.exposure.aeUpdateQueue.UpdateQueueSize() >
+                        filter_.hSensor->ExposureUpdateDelayGet())
+        return;
     const std::size_t entry = frameTest_.next++ % frameTest_.count;
     const auto [rate, gain] = frameTest_.entries[entry];
-    const sAEMetaData& ae = filter_.currSetting->ae;
     PROJECTOR_TRACE(tracesFrames, "TestMiscUpdate[%d] %x {%x %x} @%llu uS\n",
                     static_cast<int>(entry), filter_.currentFrameRate, rate, gain, ic::now_us());
-    filter_.CmdExposureGainSet(ae.integrationTimeUs != 0 ? ae.integrationTimeUs : ic::none32,
-                               gain != 0 ? gain : ae.gainAnalog, ae.gainSensor, ae.gainDigi,
-                               rate != 0 ? rate : filter_.currentFrameRate, ae.manualExposureParam);
+    if (!isQueued) {
+        if (rate != 0) filter_.start.pulseRate = rate;
+        if (gain != 0) filter_.start.hostAnalogGain = gain;
+        return;
+    }
+    sAEMetaDataExt& ae = filter_.ManualUpdateBegin();
+    ae.updateFlags = 0;
+    if (rate != 0) {
+        const sSensorModeConfig& mode = filter_.SensorConfig();
+        ae.updateFlags |= AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH;
+        ae.vFrameSize = static_cast<u32>(u64{mode.frameLength} * mode.maxFps / rate);
+        filter_.AdjustExposure(ae, false);
+    }
+    if (gain != 0) {
+        ae.updateFlags |= AE_REQUEST_ANALOG_GAIN;
+        ae.gainAnalog = gain;
+        ae.gainSensor = ae.gainDigi = ic::unity;
+        filter_.AdjustAEGains(ae);
+    }
+    filter_.ManualUpdateEnd(ae.updateFlags);
 }

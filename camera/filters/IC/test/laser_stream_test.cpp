@@ -3,6 +3,9 @@
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
 #include "camera/filters/IC/test/laser_rig.h"
+#include "pellum/board.h"
+
+#include <set>
 
 namespace camera::test {
 namespace {
@@ -243,6 +246,33 @@ TEST_F(LaserStream, OffIsOffForTheFirstFrame) {
             EXPECT_EQ(driver->ProjectorIsFiring(30 * 256, nullptr, nullptr), !off);
             cameras[0].mute(false);
         }
+    });
+}
+
+TEST_F(LaserStream, ATestOfFrameLengthsLeavesTheExposureToOthers) {
+    static constexpr char script[] = "#!framelength\n0 7680 0 0x137\n0 5120 0 0";
+    lit({dark}, [&] {
+        set(2000, dark);
+        camera->filter.ProjectorScriptSet(0, sizeof(script) - 1, pellum::board.address_of(script));
+        const auto expect = [&](double time) {
+            std::set<int> rates;
+            for (int i = 0; i < 6; ++i) {
+                const auto frame = camera->Next();
+                EXPECT_NEAR(frame->ae.integrationTimeUs, time, 30);
+                EXPECT_NEAR(frame->ae.gainAnalog * frame->ae.gainDigi, 0x137 * 0x100, 0x200);
+                rates.insert((frame->frameRate + 128) / 256);
+            }
+            EXPECT_THAT(rates, ElementsAre(20, 30)) << time;
+        };
+        for (const std::uint32_t time : {4000, 5000, 6000, 7000, 8000}) {
+            camera->filter.ManualExposureTimeSet(0, time, true);
+            after(*camera, 5);
+            expect(time);
+        }
+        EXPECT_EQ(camera->Stop(), 0);
+        camera->filter.ManualExposureTimeSet(0, 3000, true);
+        EXPECT_EQ(camera->Start(), 0);
+        expect(3000);
     });
 }
 
