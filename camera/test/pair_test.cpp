@@ -904,6 +904,40 @@ TEST_F(WholePair, ABurstOfTheOneThatFollowsIsRefused) {
     EXPECT_TRUE(it.bracket() && it.stop());
 }
 
+struct SteadiedPair : WholePair {
+    void SetUp() override {
+        for (const std::uint16_t ch : {wide, tele})
+            system.cameras.fit(ch, chip::actuators::ad5844);
+        WholePair::SetUp();
+    }
+};
+
+/// Both stabilisers hold their lenses as for a photograph from its order on.
+TEST_F(SteadiedPair, ABurstThatItsCameraDropsLeavesTheStabilisersModes) {
+    constexpr sCIspCmdChAEBracketingParamsSet burst = {
+        .header = {.dest = {.chBitMask = 0b11, .group = 1}}, .count = 3, .values = {-256, 0, 256}};
+    const auto mode = [&](std::uint16_t ch) {
+        const auto answer = camera.ask<CISP_CMD_CH_OIS_RUN_MODE_GET>(ch);
+        return answer ? answer->value : LC_OIS_MODE_TOT;
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_OIS_RUN_MODE_SET>(ch, {.value = LC_OIS_MODE_VIDEO}));
+    const auto expect_end = [&](const char* way, auto drop) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, burst)) << way;
+        EXPECT_EQ(mode(tele), LC_OIS_MODE_STILL) << way;
+        ASSERT_TRUE(drop() && it.cameras[tele].stream.wait_for_pictures(20)) << way;
+        EXPECT_EQ(mode(wide), LC_OIS_MODE_VIDEO) << way;
+        EXPECT_EQ(mode(tele), LC_OIS_MODE_VIDEO) << way;
+    };
+    expect_end("exposure control stops", [&] { return camera.ask<CISP_CMD_CH_AE_STOP>(wide); });
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide) && it.pass(20));
+    expect_end("rest", [&] { return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}); });
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) && it.pass(20));
+    expect_end("stop", [&] { return it.cameras[wide].stream.stop(); });
+    EXPECT_TRUE(it.cameras[tele].stream.stop());
+}
+
 TEST_F(WholePair, FlashesAndBurstsDontWaitForALensThatRests) {
     constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     system.board.isp().set_detail(chip::Detail{24});

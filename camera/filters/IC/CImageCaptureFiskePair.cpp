@@ -1,6 +1,7 @@
 #include "camera/filters/IC/CImageCaptureFiskePair.h"
 
 #include "camera/filters/IC/core/common.h"
+#include "camera/records/exposure/capture_messages.h"
 #include "camera/wire/properties.h"
 #include "pellum/make.h"
 
@@ -60,7 +61,9 @@ void CImageCaptureFiskePair::StreamEnds(std::size_t ch) {
     slaves[ch].framesRemaining = 0;
     slaves[ch].syncedFrame = false;
     slaves[ch].cachedAE.Release();
-    if (ch == bracketCam) bracketingRequest.Release();
+    if (ch != bracketCam) return;
+    if (const HeldBuffer request = std::move(bracketingRequest))
+        BracketMissed(1 - ch, *request.as<sAEMetaDataExt>());
 }
 
 void CImageCaptureFiskePair::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
@@ -72,12 +75,21 @@ void CImageCaptureFiskePair::BufferProcessor(std::size_t pin, std::size_t buffer
     CImageCaptureWrapper::BufferProcessor(pin, buffers, ref, size, extra);
 }
 
+void CImageCaptureFiskePair::DataProcessor(std::size_t pin, std::size_t size, void* data) {
+    CImageCaptureWrapper::DataProcessor(pin, size, data);
+    if (pin % CIC_INPUT_TOT == CIC_INPUT_AE &&
+        camera::load<u32>(data) == capture_message::group_burst_dropped)
+        Camera(1 - pin / CIC_INPUT_TOT).DataProcessor(CIC_INPUT_AE, size, data);
+}
+
 /// True: the pair has taken the buffer over.
 bool CImageCaptureFiskePair::AeIntercept(std::size_t ch, CBuffer* buffer) {
     const Stub& camera = Camera(ch);
     const auto* const result = HeldBuffer::Share(buffer).as<sAEMetaDataExt>();
-    if (result == nullptr || !camera.IsCapturing() || camera.IsStopping()) return false;
-    if (!InStep() && result->bracketingCapture) BracketMissed(1 - ch, *result);
+    if (result == nullptr) return false;
+    const bool captures = camera.IsCapturing() && !camera.IsStopping();
+    if (!(captures && InStep()) && result->bracketingCapture) BracketMissed(1 - ch, *result);
+    if (!captures) return false;
     if (syncMode == SYNC_OFF && (hFSMMaster.Active() || slaves[ch].hFSM.Active())) {
         if (result->updateFlags == 0) return false;
         PELLUM_TRACE(debugLevel_, " %s: expsoure update cached 0x%x", NameGet(),

@@ -36,6 +36,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
     void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
                          void* extra) override;
+    void DataProcessor(std::size_t pin, std::size_t size, void* data) override;
     void ChannelStopped(std::size_t ch) override;
     using CObject::Info;
     int Info() const override;

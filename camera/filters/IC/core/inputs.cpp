@@ -120,5 +120,7 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         return PauseRequest(words[0] == message::pause);
     case message::darkness:
         return ProjectorDarken();
+    case message::burst_dropped: // with a rest, the stabiliser has left its mode for stills
+        exposure.burstEnds |= IsCapturing() && StreamingMode() != STREAMING_MODE_STANDBY;
     }
 }

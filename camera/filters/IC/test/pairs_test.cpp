@@ -357,6 +357,38 @@ TEST_F(Pair, AStabiliserHearsOfABurstOfBothThatItsCameraMisses) {
     });
 }
 
+TEST_F(Pair, AStabiliserHearsOfABurstThatWontComeAsAnotherCameraOrItsExposureStops) {
+    lens = [](unsigned, CObject& parent) { return new MeasuredLens(parent, 4); };
+    with_pair([&] {
+        Results own(*camera[0]), partners(*camera[1]);
+        Tap told(*camera[0], CIC_OUTPUT_LC);
+        int ends = 0;
+        on_frame = [&](unsigned, const auto&) {
+            while (const auto frame = RawCamera::Take(told.pipe, 0))
+                ends += frame->lens.oisModeSwitch != 0;
+        };
+        start(1);
+        write(PairFilter::PREVIEW_MASTER, 1);
+        pass(4);
+        partners.post(bracket_of({1000}));
+        ASSERT_EQ(camera[1]->Stop(), 0);
+        pass(6);
+        EXPECT_EQ(ends, 1) << "the pair has held it";
+        partners.post(bracket_of({1000}));
+        pass(6);
+        EXPECT_EQ(ends, 2) << "it was still on its way";
+        partners.say({capture_message::group_burst_dropped});
+        pass(6);
+        EXPECT_EQ(ends, 3);
+        partners.say({capture_message::burst_dropped});
+        pass(6);
+        EXPECT_EQ(ends, 3) << "it was the other one's alone";
+        own.say({capture_message::burst_dropped});
+        pass(6);
+        EXPECT_EQ(ends, 4);
+    });
+}
+
 TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
     std::array<MeasuredLens*, 2> lenses = {};
     lens = [&](unsigned i, CObject& parent) {

@@ -284,6 +284,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     // brackets.cpp
     bool MayBracket() const { return State() == STATE_AE_NORMAL && flashDue == 0; }
     u32 BracketCount() const;
+    void DropTell();
     /// Then the exposure in force isn't the preview's.
     bool ShowsBracket() const {
         return lastFrame && lastFrame->inBracket && beforeBracket.set.currentEIT != 0;

@@ -3,6 +3,7 @@
 
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+#include "camera/records/exposure/capture_messages.h"
 
 namespace {
 
@@ -100,9 +101,18 @@ void AEChannel::CmdBracketingDrop() {
     if (lastFrame) lastFrame->endsStream = true;
     flashDue = 0;
     if (State() != STATE_AE_BRACKETING) return;
+    DropTell();
     bracketingActive = false;
     Post(EV_AE_BRACKETING_STOP);
     Post(EV_AE_STOP); // no frame leads back from there
+}
+
+/// Stabilisers were told of the bracket when the host ordered it, and wait for its end.
+void AEChannel::DropTell() {
+    const bool ofGroup = is_legacy(bracketingMode)    ? bracketingParams.plan.hostFlag
+                         : is_unified(bracketingMode) ? unifiedParams.hostFlag
+                                                      : multiChParams.hostFlag;
+    PostWords({ofGroup ? capture_message::group_burst_dropped : capture_message::burst_dropped});
 }
 
 AEChannel::u32 AEChannel::BracketCount() const {

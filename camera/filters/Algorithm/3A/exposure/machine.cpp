@@ -139,6 +139,7 @@ void AEChannel::Start() {
 }
 
 void AEChannel::ChannelCleanUp() {
+    if (State() == STATE_AE_BRACKETING) DropTell();
     stopped = masterCam = true;
     owner.AutoResume(1u << ch, false);
     owner.EndWait(*this, false);

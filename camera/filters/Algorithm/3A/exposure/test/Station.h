@@ -77,6 +77,8 @@ struct Station {
             } else if (const u32 word = camera::load<u32>(&message.data);
                        capture_message::kind_of(word) == capture_message::pause) {
                 projectorOn = word == capture_message::resume;
+            } else if (capture_message::kind_of(word) == capture_message::burst_dropped) {
+                droppedBursts.push_back(word);
             } else if (word == capture_message::darkness) {
                 sAEMetaData dark = scene.meta.ae;
                 dark.updateFlags = AE_REQUEST_INFRARED;
@@ -94,6 +96,7 @@ struct Station {
     SmallScene scene;
     sAEMetaDataExt result = {};
     std::vector<u32> bracketModes; ///< of those that have been played
+    std::vector<u32> droppedBursts;
     bool projectorOn = true, hostsLight = false;
 
     CBufferPoolStatic results{"Pool", nullptr, 2, sizeof(sAEMetaDataExt)},

@@ -409,6 +409,23 @@ TEST_F(ExposureFilter, ABracketUponALongOneWaitsForItsEnd) {
     });
 }
 
+TEST_F(ExposureFilter, TheCaptureHearsOfABracketThatWontCome) {
+    with<RearStation>(1000, [](RearStation& it) {
+        sAEBracketingParams plan = plan_of(AE_BRACKET_MODE_HDR, 3);
+        for (const bool rests : {false, true}) {
+            plan.plan.hostFlag = rests;
+            it.Frames(4);
+            ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &plan, true), 0);
+            rests ? void(it.filter.BracketingDrop(it.ch)) : it.Stop();
+            it.Listen();
+            if (!rests) it.Start();
+        }
+        EXPECT_THAT(it.droppedBursts, testing::ElementsAre(capture_message::burst_dropped,
+                                                           capture_message::group_burst_dropped));
+        EXPECT_THAT(it.bracketModes, testing::IsEmpty());
+    });
+}
+
 TEST_F(ExposureFilter, ALockWaitsForItsExposureUnlessTheCameraRests) {
     with<RearStation>(1000, [](RearStation& it) {
         for (const bool rests : {false, true}) {
