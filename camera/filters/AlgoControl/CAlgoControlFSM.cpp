@@ -61,14 +61,15 @@ struct CAlgoControl::Machine {
             return Event(d, ALGOCTRL_WAIT_RESOURCE);
         }
         PELLUM_CHECK_TEXT(ASSERT, "pDescr->pCurrBuff == 0", d.pCurrBuff == nullptr);
-        const bool several = d.bMultiPassPrep || d.bMultiStepPrep;
+        bool several = d.bMultiPassPrep || d.bMultiStepPrep;
         sEntry*& held = d.held[d.bStillCap];
         d.pCurrBuff = several && held != nullptr
                           ? held
                           : d.queue[d.bStillCap ? STILL_FRAME : INPUT_FRAME]->GetBuffRef();
+        const Frame frame(*d.pCurrBuff);
+        if (!several) several = StepsBegin(d, frame.meta);
         if (several) held = d.pCurrBuff;
 
-        const Frame frame(*d.pCurrBuff);
         d.bM2MInput = frame.from_memory();
         PELLUM_ALGO(level, " ch=%ld,frame=%d,mpMode=%d,msMode=%d", d.channel, frame.meta.frameCount,
                     pass_mode_of(frame.meta), frame.meta.proc.msMode);

@@ -48,19 +48,6 @@ void PendingOutputsEnable(sAlgoControlChDescr& d, u32 frame) {
     }
 }
 
-/// The second scaler can't make its output and the pyramid's base in one go: the output is too
-/// large, or would lose every second row of its chroma. The step for that reads the output, which
-/// must have chroma, and not be compressed.
-bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
-    const BESParams& bes = d.paramBES;
-    const sBTRect& crop = meta.zoom.windows.outputCrop[1];
-    const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
-    return bes.pyrEnableChroma && bes.outEnable[1] && !bes.output[1].cmpEnable && can_be_halved &&
-           bes.output[1].outFormat != BES_PROC_OUTPUT_Y &&
-           (bes.output[1].outFormat == BES_PROC_OUTPUT_YCC422_2PLANE ||
-            bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
-}
-
 void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, eFrameKind kind) {
     constexpr std::size_t focus_by_blur = 6; // of the focus filter's switches
     const BESParams& bes = d.paramBES;
@@ -77,7 +64,6 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, eFrameKind kind)
     meta.proc.bGenHuemap = meta.hr.on;
 
     eMultiStepMode mode = meta.hr.on ? MULTI_STEP_MODE_HUEMAP : MULTI_STEP_MODE_NONE;
-    if (meta.proc.genPyramid && PyramidNeedsExtraPass(d, meta)) mode = MULTI_STEP_MODE_PYRAMID;
     if (bes.bVIOReplay) mode = MULTI_STEP_MODE_NONE;
     meta.proc.msMode = static_cast<u8>(mode);
     meta.proc.stepCount = maxSteps[mode];
@@ -342,10 +328,7 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
                    d.bGenPyramid);
     if (still && CRPCClient::instance != nullptr)
         CRPCClient::instance->TracePost2Host(d.channel, 7, 3, meta.frameCount, 0, 0);
-    if (d.bMultiPassPrep)
-        MultiPassInfoInit(d, meta);
-    else if (proc.msMode != MULTI_STEP_MODE_NONE)
-        MultiStepInfoInit(d, meta, proc.bGenHuemap);
+    if (d.bMultiPassPrep) MultiPassInfoInit(d, meta);
     TuningParamsUpdate(d, meta, debugLevel_);
     return !d.bMultiPassPrep || d.currMultiPassInfo.dataExp == d.currMultiPassInfo.dataAct;
 }

@@ -10,7 +10,9 @@
 namespace algo {
 
 void MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta);
-void MultiStepInfoInit(sAlgoControlChDescr& d, const sMetaData& meta, bool bGenHuemap);
+/// For a frame without passes, when it is its turn: its outputs may have changed while it waited.
+/// Answers whether it has steps.
+bool StepsBegin(sAlgoControlChDescr& d, sMetaData& meta);
 
 /// The pass that makes the picture.
 constexpr u16 picture_pass(eMultiPassMode mode) {

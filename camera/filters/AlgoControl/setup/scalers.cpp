@@ -90,10 +90,11 @@ void FrameSetup::BESSetup() {
     sBTRect mainCrop = frame.still() ? bes.stillCropInIsp : bes.cropRect[0];
     const bool pyramid_step =
         d.bMultiStepPrep && d.currMultiStepInfo.stepId == PYRAMID_GENERATION_STEP;
+    // The pyramid's own step reads the second output, or the first if no scaler can make that.
+    const BESParams::Output& read = bes.output[bes.outLeftOut[1] ? 0 : 1];
     if (pyramid_step) {
-        const BESParams::Output& out = bes.output[1];
-        block.SetSrcSize(out.outWidth, out.outHeight, aux_scaler);
-        PyramidBaseSet(all_of(size_of(out)), size_of(out), out);
+        block.SetSrcSize(read.outWidth, read.outHeight, aux_scaler);
+        PyramidBaseSet(all_of(size_of(read)), size_of(read), read);
     } else if (frame.brings_output()) {
         const BESParams::Output out = general_output_of(meta);
         ScalerSet(scaler_for(out.outFormat), bes.cropRect[0], size_of(out), out);
@@ -117,7 +118,7 @@ void FrameSetup::BESSetup() {
     block.EnableGDC(false, main_scaler);
     if (!pyramid_step) StabilisationSet();
     const bool replay = bes.bVIOReplay, aux_reads = replay || pyramid_step;
-    const bool aux_reads_420 = replay || (pyramid_step && is_420(bes.output[1].outFormat));
+    const bool aux_reads_420 = replay || (pyramid_step && is_420(read.outFormat));
     block.SetWarpConfig((block.GetWarpConfig() & ~main_from_memory) | main_runs |
                         (replay ? main_from_memory : 0));
     block.SetAuxSclConfig((block.GetAuxSclConfig() & ~aux_input_420) |

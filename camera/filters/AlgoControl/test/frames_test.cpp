@@ -542,6 +542,38 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     });
 }
 
+TEST_F(AlgoFrames, APyramidIsMadeOfAnOutputThatIsThere) {
+    int steps = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        constexpr std::uint32_t second_scaler_input = 160;
+        if (job.input() != second_scaler_input) return;
+        ++steps;
+        const chip::isp::Plane read = chip::isp::plane_of(job.bank, second_scaler_input);
+        const isp::Pair size = isp::back_end_scaler::scalers[1].source_size;
+        EXPECT_EQ(get(job.bank, size.x), read.width);
+        EXPECT_EQ(get(job.bank, size.y), read.height);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        want_pyramid_and_large_output(channel);
+        channel.algo.PropertyWrite(0, 0x1415, 0);
+        channel.frameCount = 1;
+        for (int frame = 0; frame < 2; ++frame)
+            channel.Send();
+        EXPECT_THAT(channel.Receive(), IsEmpty()) << "the first one's step is held";
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, false, 0);
+        channel.algo.PropertyWrite(0, 0x1416, 0);
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(1, 2));
+        EXPECT_TRUE(channel.Descriptor().paramBES.pyramid.bPyramidEn);
+        EXPECT_EQ(steps, 1);
+
+        channel.algo.OutputSizeSet(0, channel.width + 2, channel.height, 0, channel.height,
+                                   IMAGE_BE_OUTPUT_1);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        channel.Process();
+        EXPECT_EQ(steps, 2) << "only the frame's own size tells that it can't have that output";
+    });
+}
+
 TEST_F(AlgoFrames, OnlyColourFramesHaveTheirNoiseBandsFiltered) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true);
