@@ -119,7 +119,12 @@ struct Core {
     void BeginScan();
     /// `filters`: their scores, too.
     void RecordEnd(const Scores& scores, bool filters, u16 position);
-    void SetBlurMObjectIdForAf() { run.blurObjectId = frame.BlurObjectToFollow(); }
+    /// One that appears under way lacks the first positions, so a curve follows the one with which
+    /// it `begins` for as long as that is measured.
+    void SetBlurMObjectIdForAf(bool begins) {
+        if (begins || !frame.blurObjects[run.blurObjectId].enabled)
+            run.blurObjectId = frame.BlurObjectToFollow();
+    }
     /// Answers whether the frame's blur results are of the lens's position. After a long wait
     /// the activity has to go on without any.
     bool decideBlurMDataValid(const Optics& optics) {

@@ -39,8 +39,9 @@ bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirectio
         roiRestartDone_ = false;
         run_.selection.windowID = -1;
         ChooseFirstState(optics);
-    } else if (state != AF_ONE_SHOT_IDLE && run_.state.roiRestartEnabled && !roiRestartDone_ &&
-               run_.roiSnapshot != core_.frame.roi) {
+    } else if (state != AF_ONE_SHOT_IDLE && !roiRestartDone_ &&
+               ((run_.state.roiRestartEnabled && run_.roiSnapshot != core_.frame.roi) ||
+                BreaksCurve())) {
         RestartSingleAF(optics);
     }
     if (state == AF_ONE_SHOT_FINISHED) Finish();
@@ -57,7 +58,10 @@ bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirectio
         progress_.nextIndex = 0;
         return false;
     }
-    if (modes.blurMMode && !core_.decideBlurMDataValid(optics)) return false;
+    if (modes.blurMMode) {
+        if (!core_.decideBlurMDataValid(optics)) return false;
+        core_.SetBlurMObjectIdForAf(false);
+    }
 
     // A scan that goes on from the probe has this position already.
     const bool probed = std::exchange(progress_.jitter.skipFirstUpdate, false);
@@ -94,8 +98,19 @@ void Search::ChooseFirstState(const Optics& optics) {
 
 void Search::RestartSingleAF(const Optics& optics) {
     roiRestartDone_ = true;
-    StartSingleAF(AF_ONE_SHOT_REQUESTED, true);
+    StartSingleAF(AF_ONE_SHOT_REQUESTED, run_.state.roiRestartEnabled);
     ChooseFirstState(optics);
+}
+
+/// A face has come or gone, and its scores are others than the whole picture's. A probe by blur
+/// has both, and can go on.
+bool Search::BreaksCurve() const {
+    const bool begins = run_.state.oneShot == AF_ONE_SHOT_PROBING
+                            ? modes_.blurMMode || progress_.jitter.step <= 1
+                            : progress_.nextIndex <= 0;
+    if (begins || !IsVisiting()) return false;
+    return modes_.blurMMode ? !core_.frame.blurObjects[run_.blurObjectId].enabled
+                            : source_ != &FrameScores();
 }
 
 /// The lens has arrived at the result.
@@ -134,6 +149,7 @@ const Scores& Search::FrameScores() const {
 
 Measurement Search::UpdateOneShotScanData(int index, bool contrast) {
     auto& scan = core_.history.scan;
+    source_ = &FrameScores();
     scan.StoreGravity(index, core_.services);
     if (contrast) scan.StoreContrast(index, core_.frame, FrameScores(), modes_);
     if (modes_.blurMMode) scan.StoreBlur(index, core_.frame);

@@ -55,7 +55,7 @@ class Search {
 
     explicit Search(Core& core) : core_(core), run_(core.run) {}
 
-    /// A search for a flash starts again, once, when the face moves.
+    /// A search starts again, once, when a face comes or goes; for a flash, also when it moves.
     void Request(bool flash);
     /// One frame. Answers whether it has measured a position.
     bool Process(const Modes& modes, const Optics& optics, u32 probeDirection);
@@ -68,6 +68,7 @@ class Search {
     void StartSingleAF(eAFOneShotState state, bool flash);
     void ChooseFirstState(const Optics& optics);
     void RestartSingleAF(const Optics& optics);
+    bool BreaksCurve() const;
     void Finish();
     void PlaceScanWithoutProbe(const Optics& optics);
     const Scores& FrameScores() const;
@@ -100,6 +101,7 @@ class Search {
     Run& run_;
     Modes modes_; ///< of the frame
     Progress progress_;
+    const Scores* source_ = nullptr; ///< which of a frame's scores the last position has
     bool roiRestartDone_ = false;
 };
 

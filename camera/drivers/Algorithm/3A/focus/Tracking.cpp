@@ -58,7 +58,7 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
     if (breaksOff && state > AF_TRACKING_START && state < AF_TRACKING_SETTLING) Start(type_);
     run_.roiSnapshot = core_.frame.roi;
     if (modes_.blurMMode) {
-        core_.SetBlurMObjectIdForAf();
+        core_.SetBlurMObjectIdForAf(state == AF_TRACKING_PROBING && probeIndex_ == 0);
         const bool measures = state == AF_TRACKING_PROBING ||
                               (state == AF_TRACKING_CLIMBING && modes_.adaptiveSearch);
         if (measures && !core_.decideBlurMDataValid(optics)) return;

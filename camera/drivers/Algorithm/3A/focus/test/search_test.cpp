@@ -203,6 +203,35 @@ TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
         }
 }
 
+/// In one window of nine, until so many frames have passed, or from then on.
+void show_face(FocusRig& rig, u32 frames, bool comes) {
+    const u32 last = rig.scene.meta.frameCount + frames;
+    rig.scene.UseWindows(9);
+    rig.around = [=, &rig](const auto& work) {
+        const bool there = (rig.scene.meta.frameCount > last) == comes;
+        u32& measured = rig.scene.blur.frame.levels[1].enable[BLURM_FD];
+        rig.scene.UseFaceWindow(4);
+        if (!there) rig.scene.Header().faceAFSize = {};
+        measured = there;
+        work();
+        measured = 1; // the scene fills in its next scores
+    };
+}
+
+TEST(AdaptiveSearch, StartsAgainWhenAFaceComesOrGoes) {
+    for (const bool comes : {false, true})
+        for (const u32 frames : {3, 5, 6}) {
+            FocusRig rig(adaptive_modes);
+            rig.UseEarlyOut();
+            rig.scene.Place({60});
+            rig.scene.window[4] = {200};
+            rig.MoveTo(100);
+            show_face(rig, frames, comes);
+            EXPECT_NEAR(rig.Search(), comes ? 200 : 60, 4) << frames;
+            EXPECT_TRUE(rig.host.roiRestartDone);
+        }
+}
+
 TEST(AdaptiveSearch, AGentleSlopeEndsNoScanInEitherDirection) {
     for (const bool mirrored : {false, true}) {
         FocusRig rig(adaptive_modes);
@@ -388,6 +417,23 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
         };
         EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 100, 2) << tracks;
     }
+}
+
+TEST(BlurSearch, HasAWholeCurveThoughAFaceComesOrGoes) {
+    for (const bool tracks : {false, true})
+        for (const bool comes : {false, true})
+            for (const u32 frames : {1, 3, 5, 7}) {
+                FocusRig rig(blur_search);
+                rig.UseEarlyOut();
+                rig.core.FocusModeSet(1);
+                rig.scene.UseBlurObject(BLURM_DEFAULT);
+                rig.scene.UseBlurObject(BLURM_FD);
+                rig.scene.Place({180});
+                rig.MoveTo(60);
+                show_face(rig, frames, comes);
+                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 180, 4)
+                    << tracks << ' ' << comes << ' ' << frames;
+            }
 }
 
 TEST(BlurSearch, GoesOnByContrastWhenItsResultsStop) {
