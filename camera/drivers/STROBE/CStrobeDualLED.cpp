@@ -23,8 +23,10 @@ void CStrobeDualLED::Registers::Write(std::uint8_t reg, std::uint32_t value, uns
     bus->Trigger(false, I2C_UPDATE_UNTIMED, 0);
 }
 
-void CStrobeDualLED::Registers::WriteSurely(std::uint8_t reg, std::uint8_t value) const {
-    bus->Write(address, &reg, 1, &value, 1, CIOController::defaultTimeout);
+void CStrobeDualLED::Registers::WriteSurely(std::uint8_t reg, std::uint32_t value,
+                                            unsigned bytes) const {
+    const auto data = HighByteFirst(value);
+    bus->Write(address, &reg, 1, &data[data.size() - bytes], bytes, CIOController::defaultTimeout);
 }
 
 std::optional<std::uint32_t> CStrobeDualLED::Registers::Probe(std::uint8_t reg) const {

@@ -78,7 +78,7 @@ class CStrobeDualLED : public CStrobeDriver {
         std::optional<std::uint32_t> Read(std::uint8_t reg, unsigned bytes = 1) const;
         void Write(std::uint8_t reg, std::uint32_t value, unsigned bytes = 1) const;
         /// Waits until the chip has it, and repeats it if need be.
-        void WriteSurely(std::uint8_t reg, std::uint8_t value) const;
+        void WriteSurely(std::uint8_t reg, std::uint32_t value, unsigned bytes = 1) const;
         /// A chip that is absent is no error of the bus.
         std::optional<std::uint32_t> Probe(std::uint8_t reg) const;
     };

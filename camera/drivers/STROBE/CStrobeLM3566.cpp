@@ -342,7 +342,7 @@ int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
         chip.Write(torch_codes, PairFor(i, codes), 2);
         chip.Write(ntc, 1);
         chip.Write(ntc, NtcValue(false));
-        chip.Write(enable, outputs);
+        levels == 0 ? chip.WriteSurely(enable, outputs) : chip.Write(enable, outputs);
         if (colourByChip_)
             PELLUM_MESSAGE(debugLevel_, "%s: Line: %d LED enableDrv%zu: 0x%02x \n", __func__,
                            __LINE__, i, outputs);

@@ -190,7 +190,9 @@ void CStrobeLM3567::UpdateStrobeOverrides() {
 void CStrobeLM3567::WriteTorch(led::Both codes, unsigned enable) {
     constexpr unsigned torch_modes = 0xAA0F;
     chip_.Write(lm3567::torch_codes, codes.cool * 0x01010000 | codes.warm * 0x0101, 4);
-    chip_.Write(lm3567::enable, enable << 16 | torch_modes, 3);
+    const unsigned value = enable << 16 | torch_modes;
+    (enable & lm3567::both) == 0 ? chip_.WriteSurely(lm3567::enable, value, 3)
+                                 : chip_.Write(lm3567::enable, value, 3);
     torchRegister_.fill(codes.pair());
 }
 

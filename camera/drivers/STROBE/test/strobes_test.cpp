@@ -274,6 +274,7 @@ TEST_F(Strobes, ALightIsOutThoughEitherChipHasMissedThatItShallBe) {
             CStrobeLM3566::IsAttached(bus, "Other", nullptr, 1));
         for (const auto& ends : {std::function<void()>([&] { strobe->LEDTorchControl(0); }),
                                  {[&] { strobe->PowerOff(); }},
+                                 {[&] { strobe->LEDIndividualFlashlightControl(0); }},
                                  {[&] { other->LEDTorchControl(0); }}})
             for (chip::FlashChip* const chip : {&first, &second}) {
                 strobe->LEDTorchControl(255);
@@ -293,11 +294,14 @@ TEST_F(Strobes, ALightIsOutThoughEitherChipHasMissedThatItShallBe) {
 
 TEST_F(Strobes, TheLM3567sTorchIsOutThoughTheChipHasMissedThatItShallBe) {
     with<CStrobeLM3567>(194, [&] {
-        strobe->LEDTorchControl(255);
-        EXPECT_NE(torch(single), dark);
-        single.miss(single.transfers());
-        strobe->Standby(true);
-        EXPECT_EQ(torch(single), dark);
+        for (const auto& ends : {std::function<void()>([&] { strobe->Standby(true); }),
+                                 {[&] { strobe->LEDIndividualFlashlightControl(0); }}}) {
+            strobe->LEDTorchControl(255);
+            EXPECT_NE(torch(single), dark);
+            single.miss(single.transfers());
+            ends();
+            EXPECT_EQ(torch(single), dark);
+        }
     });
 }
 
