@@ -103,14 +103,12 @@ void Search::RestartSingleAF(const Optics& optics) {
 }
 
 /// A face has come or gone, and its scores are others than the whole picture's. A probe by blur
-/// has both, and can go on.
+/// has both, and can go on; one by contrast measures its first position again anyway.
 bool Search::BreaksCurve() const {
-    const bool begins = run_.state.oneShot == AF_ONE_SHOT_PROBING
-                            ? modes_.blurMMode || progress_.jitter.step <= 1
-                            : progress_.nextIndex <= 0;
-    if (begins || !IsVisiting()) return false;
-    return modes_.blurMMode ? !core_.frame.blurObjects[run_.blurObjectId].enabled
-                            : source_ != &FrameScores();
+    const bool probes = run_.state.oneShot == AF_ONE_SHOT_PROBING;
+    if (!IsVisiting() || (probes && (modes_.blurMMode || progress_.jitter.step <= 1))) return false;
+    if (modes_.blurMMode) return !core_.frame.blurObjects[run_.blurObjectId].enabled;
+    return progress_.source != nullptr && progress_.source != &FrameScores();
 }
 
 /// The lens has arrived at the result.
@@ -149,7 +147,7 @@ const Scores& Search::FrameScores() const {
 
 Measurement Search::UpdateOneShotScanData(int index, bool contrast) {
     auto& scan = core_.history.scan;
-    source_ = &FrameScores();
+    progress_.source = &FrameScores();
     scan.StoreGravity(index, core_.services);
     if (contrast) scan.StoreContrast(index, core_.frame, FrameScores(), modes_);
     if (modes_.blurMMode) scan.StoreBlur(index, core_.frame);

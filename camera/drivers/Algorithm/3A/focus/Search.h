@@ -47,6 +47,7 @@ class Search {
     struct Progress {
         /// Which position this frame has measured, and which is next. -1: none yet.
         int index = -1, nextIndex = -1;
+        const Scores* source = nullptr; ///< which of a frame's scores the last position has
         PeakWatch<u64> main;
         PerFilter<PeakWatch<u64>> filters;
         std::array<PeakWatch<double>, 2> sharpness;
@@ -101,7 +102,6 @@ class Search {
     Run& run_;
     Modes modes_; ///< of the frame
     Progress progress_;
-    const Scores* source_ = nullptr; ///< which of a frame's scores the last position has
     bool roiRestartDone_ = false;
 };
 

@@ -220,7 +220,7 @@ void show_face(FocusRig& rig, u32 frames, bool comes) {
 
 TEST(AdaptiveSearch, StartsAgainWhenAFaceComesOrGoes) {
     for (const bool comes : {false, true})
-        for (const u32 frames : {3, 5, 6}) {
+        for (const u32 frames : {3, 4, 5, 6}) {
             FocusRig rig(adaptive_modes);
             rig.UseEarlyOut();
             rig.scene.Place({60});
