@@ -128,7 +128,9 @@ int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size,
     else if (handler != std::end(own))
         handler->run(static_cast<CIOObject*>(this), opcode, size, arguments);
     else if (!GroupCommand(ch, code, arguments)) {
-        if (code == ic_command::ZoomUpdate.opcode || code == ic_command::CaptureStop.opcode)
+        // What comes later than a zoom that waits for the next frame replaces it.
+        if (code == ic_command::ZoomUpdate.opcode || code == ic_command::ProcWindowSizeSet.opcode ||
+            code == ic_command::CaptureStop.opcode)
             ApplyPendingZoom(ch);
         hIC[ch]->CmdProcessor(opcode, size, replyCapacity, arguments), CommandDone(ch, code);
     }

@@ -100,6 +100,18 @@ TEST_F(Pair, AWaitingZoomIsLostNeitherToANewerOneNorToAStop) {
         pass(6);
         EXPECT_EQ(seen[0].back().cropWidth, 1024u) << "a second one of the group";
 
+        constexpr sBTRect crop = {0, 0, 640, 480};
+        std::uint32_t width = 0;
+        on_frame = [&](unsigned i, const auto& it) {
+            if (i == 0) width = it->zoom.windows.outputCrop[2].width;
+        };
+        sMultiCamZoomCmdParam older = {};
+        older.zoom.valid.outputs = true;
+        camera[0]->filter.MultiCamZoomUpdate(1, &older);
+        camera[0]->filter.ProcWindowSizeSet(0, PROC_WINDOW_AUX0, &crop, nullptr);
+        pass(6);
+        EXPECT_EQ(width, crop.width) << "nor does it undo a newer crop";
+
         group(1024, true, 1);
         ASSERT_EQ(camera[1]->Stop() + camera[1]->Start(), 0);
         pass(6, 1);
