@@ -297,6 +297,8 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
         bool bUnionOut2Crop = false, bUnionAuxCrop = false;
         bool bFESCropFirst = false; ///< the host has set its size, and it zooms before the outputs
         std::array<std::optional<sBTRect>, 3> cropReq; ///< the host's, in the reference's output
+        /// Likewise, until the next zoom; without a reference from the whole frame.
+        std::array<std::optional<sBTRect>, 2> ownCrop;
     } fes;
     static constexpr std::uint8_t ycc = 2;  ///< its place behind the two scalers
     sScaledWindow fesRef = {};              ///< as the host has set it

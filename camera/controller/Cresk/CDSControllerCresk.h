@@ -261,6 +261,7 @@ class CDSControllerCresk : public CDSControllerBase {
     int ProcessSyncGroupZoomCommand(std::span<const ZoomOfMember> group);
     int StatisticsZoom(const Channel& chDescr);
     bool ZoomIsPending(const Channel& chDescr) const;
+    bool ZoomRepeats(const Channel& chDescr) const;
     void PendingZoomApply(Channel& chDescr);
     void LastZoomRepeat(Channel& chDescr);
 

@@ -60,6 +60,7 @@ int CDSControllerCresk::ProcessFESSizeCommand(std::size_t ch, std::uint32_t widt
     chDescr.fesOutputWidth = chDescr.fesOutputWidthSet = static_cast<std::uint16_t>(width);
     chDescr.fesOutputHeight = static_cast<std::uint16_t>(height);
     chDescr.fes.bFESCropFirst = true;
+    chDescr.fes.ownCrop = {};
     geometry_touch(chDescr);
     int rc = hBayerProc->FSCLOutputSizeSet(ch, chDescr.fesOutputWidth, chDescr.fesOutputHeight);
     if (!chDescr.started)
@@ -119,6 +120,7 @@ int CDSControllerCresk::ProcessBESCropCommand(std::size_t ch, const sBTRect& cro
         NameGet(), static_cast<unsigned>(ch), scaler, crop.x, crop.y, crop.width, crop.height,
         within.x, within.y, within.width, within.height, was.x, was.y, was.width, was.height);
     chDescr.croppedRectScaler[scaler] = chDescr.zoom1xBesCrop[scaler] = crop;
+    chDescr.fes.ownCrop[scaler].reset();
     geometry_touch(chDescr);
     camera::UpdateFDCrop(chDescr);
     camera::WindowChange()

@@ -379,10 +379,10 @@ void CDSControllerCresk::StreamRestore(Channel& chDescr) {
     DetermineFlowType(chDescr);
     must(hBayerProc->SBSEnable(chDescr.id, chDescr.bSBSEnabled));
     must(chDescr.hIC->StreamingModeSet(chDescr.id, STREAMING_MODE_OTF, true));
+    chDescr.bProcWindowUpdate = true; // the capture filter has those of the host's frames
     if (!chDescr.streamGeometry) return;
     static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
     chDescr.streamGeometry.reset();
-    chDescr.bProcWindowUpdate = true;
 }
 
 /// A replay that was never started would take the next session's first stream.

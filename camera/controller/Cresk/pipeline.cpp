@@ -83,13 +83,13 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
 int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
     if (chDescr.camProcMode == CISP_CAM_PROCESSING_MODE_ELSEWHERE)
         return hAlgoControl->CameraProcessingConfig(chDescr.id, CISP_CAM_PROCESSING_MODE_ELSEWHERE);
-    const bool zooms = ZoomIsPending(chDescr), halved = chDescr.sbsShift != 0;
+    const bool repeats = ZoomRepeats(chDescr), halved = chDescr.sbsShift != 0;
     hAlgoControl->DualRsclEnable(chDescr.id, halved, halved); // which a stop makes it forget
     StatisticsApply(chDescr);
     must(CDSControllerBase::ChannelConfigurationApply(chDescr));
-    if (zooms)
+    if (ZoomIsPending(chDescr))
         PendingZoomApply(chDescr);
-    else if (chDescr.zoomRepeatsFor != 0)
+    else if (repeats)
         LastZoomRepeat(chDescr);
     FlowConfigurationApply(chDescr);
     AlgorithmsStart(chDescr);

@@ -137,6 +137,7 @@ int CDSControllerCresk::ApplySynchronziedZoomFactor(std::span<const ZoomOfMember
     sMultiCamZoomCmdParam params[MAX_CH_PER_SYNCGROUP] = {};
     for (sMultiCamZoomCmdParam* next = params; const auto& [ch, zoom, force1x] : group) {
         Channel& chDescr = channelInfo[ch];
+        chDescr.fes.ownCrop = {};
         const ZoomGeometry geometry = ZoomMap(chDescr, zoom, force1x, true);
         *next++ = {static_cast<std::uint8_t>(ch),
                    zoom_take(chDescr, geometry, force1x, false, {zoom_1x, zoom_1x})};
@@ -182,12 +183,13 @@ int CDSControllerCresk::StatisticsZoom(const Channel& chDescr) {
          .thumbnailStepY = narrow(thumbnail.thumbnailBlock.height)});
 }
 
-/// Crops that the host has set since a zoom narrowed the read-out need a new one, too.
 bool CDSControllerCresk::ZoomIsPending(const Channel& chDescr) const {
-    const bool narrowed = chDescr.dmaSrcCrop.width != chDescr.rawWidth ||
-                          chDescr.dmaSrcCrop.height != chDescr.rawHeight;
-    return chDescr.zoomPending || chDescr.zoomFactor != no_zoom || chDescr.bZoomWaits ||
-           (narrowed && chDescr.bProcWindowUpdate);
+    return chDescr.zoomPending || chDescr.zoomFactor != no_zoom || chDescr.bZoomWaits;
+}
+
+/// The capture filter gets the crops as the host has set them, which a zoom has moved.
+bool CDSControllerCresk::ZoomRepeats(const Channel& chDescr) const {
+    return chDescr.zoomRepeatsFor != 0 || (chDescr.zoomSequence != 0 && chDescr.bProcWindowUpdate);
 }
 
 void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
@@ -234,6 +236,7 @@ int CDSControllerCresk::ProcessZoomCommand(const sCIspCmdDestination& dest, std:
     }
     Channel &wide = channelInfo[WIDE_CAM_CH], &tele = channelInfo[TELE_CAM_CH];
     if (!CanZoom(wide) || !CanZoom(tele)) return -1;
+    wide.fes.ownCrop = tele.fes.ownCrop = {};
 
     // From the switch-over on the tele camera shows the picture.
     const std::uint32_t switchOver = channelInfo[dest.channel].fovDeltaX;
@@ -257,6 +260,7 @@ int CDSControllerCresk::ZoomSet(Channel& chDescr, std::uint16_t zoom, bool keepC
     const ZoomFactors factors = {zoom, zoom, zoom};
     Print("[%s] CH = %d  Set Zoom factor [%.2f]\n", NameGet(), static_cast<int>(chDescr.id),
           times(zoom));
+    chDescr.fes.ownCrop = {};
     if (chDescr.IsBusy())
         return ApplyZoomFactor(chDescr.id, factors, false, keepCrop, axisFactors, false);
     chDescr.zoomFactor = factors;

@@ -17,12 +17,12 @@ std::uint32_t zoom_ratio(std::uint32_t dividend, std::uint32_t divisor) {
     return quotient(dividend * zoom_1x, divisor);
 }
 
-/// The middle of `full`, but no smaller than what it feeds.
+/// The middle of `full`, but no smaller than what it feeds, if that fits.
 sBTRect zoomed(const sBTRect& full, sRectSize from, Zoom2D zoom, sRectSize feeds,
                std::uint32_t widthStep = 2) {
-    return centred_in(full,
-                      {std::max(floor_to(zoom_ratio(from.width, zoom.x), widthStep), feeds.width),
-                       std::max(floor_to(zoom_ratio(from.height, zoom.y), 2), feeds.height)});
+    const sRectSize size = {floor_to(zoom_ratio(from.width, zoom.x), widthStep),
+                            floor_to(zoom_ratio(from.height, zoom.y), 2)};
+    return centred_in(full, smaller_of(larger_of(size, feeds), size_of(full)));
 }
 
 class Mapping {
@@ -119,7 +119,9 @@ class Mapping {
         const bool follows[] = {ch.fes.bFESZoomOut0, ch.fes.bFESZoomOut1};
         for (std::size_t k = 0; k < 2; ++k) {
             sRectSize& made = result.outSize[k] = output(k);
-            result.croppedRectScaler[k] = cascade ? crop(0, shared) : crop(k, scaler_[k]);
+            result.croppedRectScaler[k] = ch.fes.ownCrop[k] ? *ch.fes.ownCrop[k]
+                                          : cascade         ? crop(0, shared)
+                                                            : crop(k, scaler_[k]);
             // Behind one crop, an output zooms on by being cut out of a larger picture.
             const auto grown = [](std::uint32_t size, std::uint32_t own, std::uint32_t done) {
                 return std::max(floor_to(quotient(size * own, done), 4), size);

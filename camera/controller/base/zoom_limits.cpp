@@ -25,7 +25,7 @@ Factors scaler_limits(const sDSCChannelInfo& chDescr, const sOutputConfig& outpu
         const auto with = [&](std::uint32_t part) {
             return std::min(size + size * part / 4096, available);
         };
-        std::uint32_t kept = chDescr.zoomMarginEnabled ? with(margin) : size;
+        std::uint32_t kept = with(chDescr.zoomMarginEnabled ? margin : 0);
         if (chDescr.bForceM2M) kept = std::max(kept, with(memory_margin));
         return factor_of(available, std::max(kept, std::min(least * size, available)));
     };

@@ -95,8 +95,7 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
                    : output == chDescr.ycc ? it.ProcessYCCCropCommand(chDescr.id, placed)
                                            : it.ProcessBESCropCommand(chDescr.id, *crop, output);
     if (rc != 0) chDescr.fes.cropReq[output] = before;
-    const bool unchanged = before && same(*before, *crop);
-    return rc != 0 || unchanged ? rc : it.ZoomApplyAgain(chDescr);
+    return rc != 0 ? rc : it.ZoomApplyAgain(chDescr);
 }
 
 /// The front end has to cover the still's crop, too.
@@ -136,7 +135,11 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
         crop_inside(call, asked.value, whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight));
     if (!crop) return -1;
     if (same(std::exchange(chDescr.croppedRectScaler[output], *crop), *crop)) return 0;
-    chDescr.zoomRepeatsFor &= ~(1u << output);
+    sBTRect& own = chDescr.fes.ownCrop[output].emplace(*crop);
+    if (!chDescr.fes.bFESCropFirst) {
+        own.x += (chDescr.sensorReadOutCrop.x + chDescr.dmaSrcCrop.x) >> chDescr.sbsShift;
+        own.y += chDescr.sensorReadOutCrop.y + chDescr.dmaSrcCrop.y;
+    }
     int rc = call.controller.OutputCropSet(chDescr, output);
     rc |= chDescr.hIC->ProcWindowSizeSet(
         chDescr.id, eProcWindow{PROC_WINDOW_BES0 + std::uint32_t{output}}, &*crop, nullptr);

@@ -63,6 +63,19 @@ TEST(Zoom, TheScalerCropsUntilItWouldEnlargeAndTheRestIsLeftOver) {
               (Numbers{352, 252, 352, 252}));
 }
 
+TEST(Zoom, AnOutputThatEnlargesKeepsItsCropAndTheOtherOneZooms) {
+    sDSCChannelInfo channel = channel_of({4224, 3024}, {1056, 756});
+    channel.fes.bFESZoomOut1 = true;
+    channel.outputConfig[1] = channel.outputConfig[0];
+    const sBTRect small = channel.zoom1xBesCrop[0] = {1000, 900, 528, 378};
+    for (const auto& [zoom, crop] :
+         {std::pair<int, Numbers>{0x400, {0, 0, 4224, 3024}}, {0x800, {1056, 756, 2112, 1512}}}) {
+        const ZoomGeometry it = zoomed_to(channel, zoom);
+        EXPECT_EQ(numbers_of(it.croppedRectScaler[0]), numbers_of(small));
+        EXPECT_EQ(numbers_of(it.croppedRectScaler[1]), crop);
+    }
+}
+
 TEST(Zoom, AFrontEndThatScalesZoomsFirst) {
     sDSCChannelInfo channel = channel_of({4224, 3024}, {1056, 756});
     front_end_set(channel, whole(4224, 3024), {2112, 1512});

@@ -293,6 +293,22 @@ TEST_F(Zooming, WhatTheColourBlocksOwnPreviewShowsIsMeasuredBehindAZoomToo) {
     ASSERT_TRUE(zoom(0x400));
     EXPECT_EQ(focus_window(), before);
     EXPECT_TRUE(camera.stop_channel(wide));
+
+    // Memory holds all rows of the host's own frames.
+    unsigned pictures = 0;
+    camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
+        pictures += it.pin && !it.of(CISP_POOL_YCC).empty();
+    });
+    const std::size_t block = camera.ask<CISP_CMD_CH_INFO_GET>(wide)->metaData.size;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide) &&
+                camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(wide) &&
+                camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {{}, CISP_OUTPUT_YCC, 1}) &&
+                camera.lend(wide, CISP_POOL_META, 4, {block}) &&
+                camera.lend(wide, CISP_POOL_YCC, 4, {2112 * 1184, 2112 * 592}) &&
+                camera.ask<CISP_CMD_CH_START>(wide));
+    pass(300);
+    EXPECT_GT(pictures, 2u);
+    EXPECT_TRUE(camera.stop_channel(wide));
 }
 
 TEST_F(Zooming, OutputsThatComeLaterGetAllRowsThatTheyShow) {
@@ -327,6 +343,63 @@ TEST_F(Zooming, OutputsThatComeLaterGetAllRowsThatTheyShow) {
         wide, {.width = 4 * w, .height = 4 * h, .stride = {4 * w, 4 * w}}));
     EXPECT_EQ(in_memory(), 4 * h);
     EXPECT_TRUE(stream.stop());
+}
+
+TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
+    constexpr std::uint32_t w = 1056, h = 592;
+    constexpr wire::Value<sCIspRect> all = {.value = {0, 0, 4 * w, 4 * h}},
+                                     part = {.value = {w, h, 2 * w, 2 * h}},
+                                     small = {.value = {2 * w, h, w / 2, h / 2}};
+    std::array<sBTRect, 2> shown = {};
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        std::ranges::copy_n(block.section<sCIspMetaDataSharedOutput>()->validRectRaw, 2,
+                            shown.begin());
+    };
+    const auto outputs = [&] {
+        return stream.set_output(stream.preview, w, h) && stream.set_output(stream.second, w, h);
+    };
+    using Step = std::pair<const char*, std::function<bool()>>;
+    const Step settings[] = {
+        {"zoom", [&] { return zoom(0x800); }},
+        {"crop", [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SET>(wide, part)}; }},
+        {"small crop", [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SET>(wide, small)}; }},
+        {"own crop", [&] { return bool{camera.ask<CISP_CMD_CH_SCALER_CROP_SET>(wide, part)}; }}};
+    const Step events[] = {{"the other's crop",
+                            [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, all)}; }},
+                           {"rest",
+                            [&] {
+                                return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) &&
+                                       camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0});
+                            }},
+                           {"stop", [&] { return stream.stop() && outputs() && stream.start(); }},
+                           {"host's frames", [&] {
+                                return stream.stop() &&
+                                       camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide) &&
+                                       camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(wide) &&
+                                       outputs() && stream.start();
+                            }}};
+    const auto seen = [&] {
+        EXPECT_TRUE(stream.wait_for_pictures(3));
+        std::vector<std::uint32_t> numbers;
+        for (const sBTRect& it : shown)
+            numbers.insert(numbers.end(),
+                           {std::uint32_t(it.x), std::uint32_t(it.y), it.width, it.height});
+        std::ranges::copy(focus_window(), std::back_inserter(numbers));
+        return numbers;
+    };
+    constexpr std::uint32_t cropped_in_memory = 2;
+    for (const auto& [setting, set] : settings) {
+        ASSERT_TRUE(stream.stop() && stream.configure(cropped_in_memory, w, h) && outputs() &&
+                    camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, all) && stream.start() && set());
+        const auto before = seen();
+        for (const auto& [event, happen] : events) {
+            ASSERT_TRUE(happen()) << event;
+            EXPECT_EQ(seen(), before) << setting << ", " << event;
+        }
+        ASSERT_TRUE(set());
+        EXPECT_EQ(seen(), before) << setting << ", again";
+    }
 }
 
 TEST_F(Zooming, ACompressedPictureBeginsAtATileWithoutAnyZoom) {
