@@ -77,6 +77,14 @@ TEST_F(Reprocessing, AFrameWithoutABufferForItsRawCopyFails) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 1}));
     EXPECT_FALSE(room.develop());
     EXPECT_TRUE(room.close());
+
+    // It was to become a photograph. The next client's becomes a preview, which has no such copy.
+    constexpr std::uint32_t given_channels = 1;
+    ASSERT_TRUE(camera.start(1 << front) &&
+                camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
+                camera.start(1 << wide) && room.expose(binned, 14) && room.open() &&
+                camera.ask<CISP_CMD_CH_CAPTURE_CONFIG>(wide, {.pdcRawEnable = 1}));
+    EXPECT_TRUE(room.develop() && room.close());
 }
 
 TEST_F(Reprocessing, APartOfTheFrameStaysThatPartAfterARestartAndInTheDarkroom) {

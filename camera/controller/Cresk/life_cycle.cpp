@@ -85,13 +85,15 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     must(FDEnd(chDescr));
     // Its sensor would wait for its master in the next session, too.
     if (RunsInStep(ch)) StepLeave(chDescr);
+    const bool pairEnds = !channelInfo[camera::partner_of(ch)].IsSetUp();
+    if (pairEnds) MasterChannelReset(ch); // one may be chosen without a step, too
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
     StreamEndTell(chDescr); // the host may have set something for one that never began
     ChannelTearDownBase(chDescr);
     chDescr.statsLentToPartner = false;
     groups.activeChMask &= ~(1u << ch);
     // How much light the rear pair's cameras get. Its capture filter forgets that, too.
-    if (camera::is_rear(ch) && !channelInfo[camera::partner_of(ch)].IsSetUp()) {
+    if (camera::is_rear(ch) && pairEnds) {
         hFlow->BackEnd().hFOD->SetSyncExposureRatio(tele_exposure_ratio);
         constexpr auto usual_scale = static_cast<std::uint32_t>(256 * tele_sensitivity + 0.5f);
         must(hFlow->ChannelGet(ch).hAE->PropertyWrite(TELE_CAM_CH, AE_PROPERTY_EXPOSURE_SCALE,

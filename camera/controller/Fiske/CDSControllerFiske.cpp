@@ -14,6 +14,7 @@
 #include "camera/wire/properties.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/make.h"
 #include "pellum/objects/CFSM.h"
 
@@ -154,6 +155,9 @@ int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     filters.hAICamProc->PropertyWrite(ch, camera::property::scene_attributes, 0);
     if (ch == IR_CAM_CH) filters.hADDcnProc->PropertyWrite(ch, camera::property::attention, 1);
     must(CDSControllerCresk::ChannelTearDown(ch));
+    filters.hPDEProc->SessionEnd(ch);
+    if (!CEnvironment::instance->reprocessMode) // otherwise it is another camera's, too
+        filters.mpAlgoControl->PropertyWrite(ch, camera::property::reprocess_as_still, 0);
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);
     return 0;

@@ -7,6 +7,7 @@
 #include "camera/controller/base/CDSControllerBase.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/drivers/FE/config_registers.h"
+#include "camera/filters/PDE/CPDEProc.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/records/host/metadata.h"
 #include "camera/records/host/sections_3a.h"
@@ -626,15 +627,22 @@ TEST_F(LifeCycle, ASleepWithinASessionKeepsWhatItsSetUpAndItsHostHaveSet) {
     }
 }
 
-TEST_F(LifeCycle, ACamerasFocusAndSlowSyncEndWithItsSession) {
+TEST_F(LifeCycle, WhatIsSetForOneCameraEndsWithItsSession) {
     constexpr std::uint32_t continuous = 0x701, near_only = 0x742, given_channels = 1;
     ASSERT_TRUE(camera.start(1 << wide | 1 << front));
-    for (const std::uint32_t property : {continuous, near_only})
+    for (const std::uint32_t property : {continuous, near_only, property::replay_rate})
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = tele}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+        wide, {.output = 3, .width = 320, .height = 240, .stride = 640}));
+    const auto& depth = dynamic_cast<const CPDEProc&>(*CObject::GetByName("PDE"));
+    EXPECT_TRUE(depth.requests[CPDEPROC_UC_SDOF].hasMap);
     ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
                 camera.start(1 << wide));
-    for (const std::uint32_t property : {continuous, near_only})
+    EXPECT_FALSE(depth.requests[CPDEPROC_UC_SDOF].hasMap);
+    EXPECT_EQ(CSystemConfigurator::MasterChannelGet(wide), wide);
+    for (const std::uint32_t property : {continuous, near_only, property::replay_rate})
         EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property})->value, 0u);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }

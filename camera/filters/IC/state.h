@@ -272,9 +272,17 @@ struct Reprocess {
     sCIspMetaDataSharedInput input = {}; ///< the current one's, as it was checked
 };
 
-struct Replay {
+/// What the host sets for its films and for the frames that it sends back, until its session ends.
+struct ReplayOptions {
     static constexpr u32 noSource = 0xFF;
 
+    bool singleRaw = false;     ///< one file of pixels serves all frames
+    bool noCopy = false;        ///< only the interface writes the frame, in the channel's format
+    u32 fixedFrameRate = 0;     ///< frames a second; 0: as it was recorded
+    u32 inputSource = noSource; ///< of frames that are processed anew, if the host chooses it
+};
+
+struct Replay : ReplayOptions {
     u64 numFrames = 0;  ///< not 0: the channel is fed by a replay
     u64 frameIndex = 0; ///< of the next; numFrames: there is none
     bool loop = false;
@@ -284,14 +292,9 @@ struct Replay {
     HeldBuffer pInputHostMetaBuffer, pInputRawBuffer;
     sCaptureFormat format = {}; ///< of the recording
     u64 frameTime = 0;
-    bool ready = false;     ///< the input DMA points at a frame
-    bool waits = false;     ///< that frame isn't due yet
-    bool singleRaw = false; ///< one file of pixels serves all frames
-    bool noCopy = false;    ///< only the interface writes the frame, in the channel's format
-    u32 recoveryMask = 0;   ///< the channel's, for afterwards
-    /// The host's choice, in frames a second; 0: as it was recorded.
-    u32 fixedFrameRate = 0;
-    u32 inputSource = noSource; ///< of frames that are processed anew, if the host chooses it
+    bool ready = false;   ///< the input DMA points at a frame
+    bool waits = false;   ///< that frame isn't due yet
+    u32 recoveryMask = 0; ///< the channel's, for afterwards
 
     HostBlock Block() const {
         return kind == REPLAY_INPUT_BUFFERS

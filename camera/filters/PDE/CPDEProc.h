@@ -70,6 +70,7 @@ inline constexpr Command<bool> EnableOutOfBoundDepth{6};
 inline constexpr Command<sCIspDataFile> TarsaSetCalib{7};
 inline constexpr Command<sCIspDataFile> TarsaSetRef{8};
 inline constexpr Command<sCIspDataFile> TarsaSetSpotDB{9};
+inline constexpr Command<> SessionEnd{10};
 
 } // namespace pde_command
 
@@ -101,6 +102,10 @@ class CPDEProc final : public CMultiFilter {
     }
     int EnableOutOfBoundDepth(std::size_t channel, bool enable) {
         return pde_command::EnableOutOfBoundDepth.send(*this, {channel, true}, enable);
+    }
+    /// The channel has stopped, and what its host wants counts no more.
+    int SessionEnd(std::size_t channel) {
+        return pde_command::SessionEnd.send(*this, {channel, true});
     }
     // Files of the host's. It leaves references where they are.
     int TarsaSetCalib(std::size_t channel, const sCIspDataFile& file) {
@@ -198,6 +203,7 @@ class CPDEProc final : public CMultiFilter {
     void CmdPropertyRead(const camera::ChannelHead& head, std::uint32_t id, std::uint32_t& value);
     void CmdCalDataSet(const camera::ChannelHead& head, const sCIspCmdChPDECalDataSet* command);
     void CmdEnableOutOfBoundDepth(const camera::ChannelHead& head, bool enable);
+    void CmdSessionEnd(const camera::ChannelHead& head);
     void CmdTarsaSetCalib(const camera::ChannelHead& head, const sCIspDataFile& file);
     void CmdTarsaSetRef(const camera::ChannelHead& head, const sCIspDataFile& file);
     void CmdTarsaSetSpotDB(const camera::ChannelHead& head, const sCIspDataFile& file);

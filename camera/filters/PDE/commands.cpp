@@ -63,7 +63,7 @@ bool is_harmless(std::uint32_t offset) {
 int CPDEProc::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
     namespace command = pde_command;
     using It = CPDEProc;
-    static constexpr camera::Handlers<10> handlers{
+    static constexpr camera::Handlers<11> handlers{
         command::CalDataGet.on<&It::CmdCalDataGet>(),
         command::OutputConfig.on<&It::CmdOutputConfig>(),
         command::PropertyWrite.on<&It::CmdPropertyWrite>(),
@@ -73,6 +73,7 @@ int CPDEProc::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         command::TarsaSetCalib.on<&It::CmdTarsaSetCalib>(),
         command::TarsaSetRef.on<&It::CmdTarsaSetRef>(),
         command::TarsaSetSpotDB.on<&It::CmdTarsaSetSpotDB>(),
+        command::SessionEnd.on<&It::CmdSessionEnd>(),
     };
     const auto handler = handlers[opcode];
     PELLUM_CHECK_TEXT(ASSERT, "0", handler != nullptr);
@@ -114,6 +115,12 @@ void CPDEProc::CmdEnableOutOfBoundDepth(const camera::ChannelHead& head, bool en
     if (head.channel >= std::size(outOfBoundDepth)) return;
     outOfBoundDepth[head.channel] = enable;
     SetUpNoted(head.channel);
+}
+
+void CPDEProc::CmdSessionEnd(const camera::ChannelHead& head) {
+    CmdEnableOutOfBoundDepth(head, false);
+    awaitedChannels_ &= ~(1u << head.channel);
+    RequestsForget();
 }
 
 // --- the module's calibration --------------------------------------------------------------------

@@ -198,6 +198,7 @@ void CImageCaptureAbrin::FSMReset() {
 void CImageCaptureAbrin::FSMTearDown() {
     static_cast<ic::SessionOptions&>(options) = {};
     static_cast<ic::HostStartValues&>(start) = {};
+    static_cast<ic::ReplayOptions&>(replay) = {};
     blc = {};
     focus.afMultiStepCtrl.startUpPosition = 0;
     sync.frameSkippingInterval = 1;
