@@ -647,6 +647,20 @@ TEST_F(LifeCycle, WhatIsSetForOneCameraEndsWithItsSession) {
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 
+TEST_F(LifeCycle, ABoostOfTheLensesVoltageEndsWithItsSession) {
+    constexpr std::uint16_t lens_voltage = 0x1901;
+    constexpr std::uint8_t boosted = 176;
+    system.cameras.fit(wide, chip::actuators::ad5844);
+    for (int session = 0; session < 2; ++session) {
+        ASSERT_TRUE(camera.start(1 << wide));
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_OIS_BOOST_MODE_GET>(wide)->value, 0u);
+        EXPECT_NE(system.board.power_chip()[lens_voltage], boosted);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_OIS_BOOST_MODE>(wide, {.value = 1}));
+        EXPECT_EQ(system.board.power_chip()[lens_voltage], boosted);
+        ASSERT_TRUE(camera.stop());
+    }
+}
+
 /// Their filters go on for the other cameras, and tell what they do.
 TEST_F(LifeCycle, WhatIsAskedOfFacesEndsWithTheSession) {
     constexpr std::uint32_t given_channels = 1;
