@@ -9,6 +9,8 @@
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
+#include "camera/records/host/metadata.h"
+#include "camera/wire/properties.h"
 
 using camera::must;
 
@@ -24,6 +26,10 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
     // To phase detection, which keeps the last session's tap, that window would be another one.
     must(hPDAF->setUserDefinedROI(ch, {}, {}, true));
     must(hPDAF->setVisibleRect(ch, {}));
+    // The host may have this section on since an earlier session.
+    std::uint32_t shown = CISP_META_DATA_FOCUS_PIXELS;
+    must(chDescr.hIC->PropertyRead(ch, camera::property::metadata_section, &shown));
+    must(hPDAF->setDebug(ch, 1, shown != 0));
 }
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {

@@ -15,6 +15,7 @@
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/wire/properties.h"
 #include "chip/host/camera/depth_camera.h"
+#include "chip/host/camera/phase_engine.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 #include "pellum/link/CEnvironment.h"
@@ -658,6 +659,33 @@ TEST_F(LifeCycle, ABoostOfTheLensesVoltageEndsWithItsSession) {
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_OIS_BOOST_MODE>(wide, {.value = 1}));
         EXPECT_EQ(system.board.power_chip()[lens_voltage], boosted);
         ASSERT_TRUE(camera.stop());
+    }
+}
+
+/// The host switches it on once.
+TEST_F(LifeCycle, TheSectionOfFocusPixelsIsFilledInTheNextSessionToo) {
+    constexpr std::uint32_t correct_and_collect = 0x7E;
+    constexpr std::size_t found = 72;
+    chip::serve_phase_engine(camera.rpc());
+    for (const bool first : {true, false}) {
+        ASSERT_TRUE(camera.start(1 << wide));
+        EXPECT_TRUE(!first || camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                                  wide, {.section = CISP_META_DATA_FOCUS_PIXELS, .enable = 1}));
+        chip::PreviewStream stream(camera, wide);
+        bool filled = false;
+        stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+            const HostBlock block(it.metadata.data(), it.metadata.size());
+            const auto pixels = block.bytes(CISP_META_DATA_FOCUS_PIXELS);
+            filled |= !pixels.empty() && pixels[found] != std::byte{};
+        };
+        ASSERT_TRUE(
+            stream.configure(0, 528, 378) &&
+            camera.ask<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(wide, {.value = correct_and_collect}) &&
+            stream.start() &&
+            camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(wide, {.value = {.focusPixelsEnable = 1}}) &&
+            stream.wait_for_pictures(9));
+        EXPECT_TRUE(filled) << first;
+        ASSERT_TRUE(stream.stop() && camera.stop());
     }
 }
 
