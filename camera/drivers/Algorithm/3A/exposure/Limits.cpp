@@ -28,14 +28,14 @@ void Limits::InitExposureModeRanges() {
     shutterLimitBanded = std::max<u64>(limitBands * unitFlickerEIT, 1);
     const u64 nominal = GetEITWithFlickerConstrained(maxEITOfOneFrame, unitFlickerEIT);
     const u64 longest = GetEITWithFlickerConstrained(maxITimeAtMaxFrame, unitFlickerEIT);
-    const u32 growingGain = std::max(minAG, maxGainCapInIntegration);
+    const u32 growingGain = std::max(LeastGain(), maxGainCapInIntegration);
     const u64 cappedTime = maxGainCapInIntegration != 0 ? maxITimeAtMaxFrame : 0;
     const u32 shortScale = shutterLimit < unitFlickerEIT ? shutterGainScale : unity;
     eitModeRanges = {
-        .maxShutterEIT = (unitFlickerEIT * minAG >> 8) * shortScale >> 8,
+        .maxShutterEIT = (unitFlickerEIT * LeastGain() >> 8) * shortScale >> 8,
         .shutterLimitEIT = shutterLimit * shutterGainScale >> 8,
         .gainCapInIntegrationEIT = cappedTime * growingGain >> 8,
-        .minAGIntegrationEIT = cappedTime * minAG >> 8,
+        .minAGIntegrationEIT = cappedTime * LeastGain() >> 8,
         .maxFlickerEIT = (nominal * growingGain >> 8) * shutterGainScale >> 8,
         .maxAGCEIT = nominal * maxAGC >> 8,
         .maxFrameEIT = longest * maxAGC >> 8,

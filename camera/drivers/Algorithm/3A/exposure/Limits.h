@@ -78,6 +78,8 @@ struct Limits : Part {
     u32 HighestFlickerFreq() const {
         return limit32(rounded_quotient(u64{pixelClock} << 15, TicksOfLines(4)));
     }
+    /// A cap below minAG wins: a burst may bring its own.
+    u32 LeastGain() const { return std::min(minAG, maxHighAGC); }
     u32 GainCap() const { return blankGainCap != 0 ? blankGainCap : maxHighAGC; }
     /// Within what time and both gains can reach.
     u64 Limited(u64 eit) const;

@@ -6,6 +6,13 @@ namespace {
 
 constexpr u64 less(u64 value, u64 loss) { return value > loss ? value - loss : 0; }
 
+/// What rounding takes off a time is left to the gain. With fewer steps than these it would exceed
+/// its cap; with more it would be below 1.
+u64 fewest_steps(const Limits& limits, u64 eit, u64 step) {
+    const u64 atCap = gain_for(eit, limits.maxHighAGC);
+    return std::min(quotient(atCap + step - 1, step), quotient(eit, step));
+}
+
 } // namespace
 
 void Solver::Follow(const sMetaData& frame) {
@@ -27,16 +34,18 @@ Solver::Choice Solver::BelowOneBand(u64 eit) const {
     const u64 scale = scaled ? limits.shutterGainScale : unity;
     const u64 wanted = std::max(gain_for(eit, scale), limits.minEIT);
     // The least gain comes in gradually, once the time has reached minEITwGainCap.
-    const u64 lines = wanted >= limits.minEITwGainCap * limits.minAG >> 8
-                          ? quotient(wanted, limits.TicksOfLines(limits.minAG) >> 8)
+    const u64 lines = wanted >= limits.minEITwGainCap * limits.LeastGain() >> 8
+                          ? quotient(wanted, limits.TicksOfLines(limits.LeastGain()) >> 8)
                           : limits.Lines(std::min(wanted, limits.minEITwGainCap));
-    const u64 time = limits.TicksOfLines(std::max<u64>(lines, 1));
+    const u64 fewest = std::max<u64>(fewest_steps(limits, wanted, limits.virtFrmWidth), 1);
+    const u64 time = limits.TicksOfLines(std::max(lines, fewest));
     return {mode_lines, time, quotient(wanted * scale, time)};
 }
 
 Solver::Choice Solver::Choose(u64 eit) const {
     const EITModeRanges& range = limits.eitModeRanges;
-    const u64 band = limits.unitFlickerEIT, bandAtLeastGain = band * limits.minAG >> 8;
+    const u64 band = limits.unitFlickerEIT, bandAtLeastGain = band * limits.LeastGain() >> 8;
+    const u64 longest = limits.maxFlickerConstrainedITime;
     const auto bands = [&](u64 part, u64 perBand) {
         return std::max<u64>(quotient(part, perBand), 1) * band;
     };
@@ -45,7 +54,9 @@ Solver::Choice Solver::Choose(u64 eit) const {
     };
     // The time is what would do at this gain, in whole bands.
     const auto atGain = [&](ExposureMode mode, u64 gain, u64 perBand) {
-        const u64 wanted = gain_for(eit, gain), time = bands(wanted, perBand);
+        const u64 wanted = gain_for(eit, gain);
+        const u64 fewest = fewest_steps(limits, eit, band) * band;
+        const u64 time = std::min(std::max(bands(wanted, perBand), fewest), longest);
         return Choice{mode, time, quotient(wanted * gain, time)};
     };
 
@@ -66,7 +77,6 @@ Solver::Choice Solver::Choose(u64 eit) const {
         return with(mode_gain, limits.GetEITWithFlickerConstrained(limits.maxEITOfOneFrame, band));
     if (eit < range.maxFrameEIT) return atGain(mode_frame_length, limits.maxAGC, band);
 
-    const u64 longest = limits.maxFlickerConstrainedITime;
     if (eit > range.maxHighAGCEIT) return {mode_digital_gain, longest, limits.maxHighAGC};
     return {mode_high_gain, longest, std::min<u64>(gain_for(eit, longest), limits.maxHighAGC)};
 }

@@ -115,7 +115,8 @@ TimeAndGain LookUpExposureParamsFromTable(const CObject& core, const Limits& lim
     const auto result = [&](u64 time, u64 gain) {
         return TimeAndGain{limit32(time), limit16(std::min<u64>(gain, limits.GainCap()))};
     };
-    const u64 lines = limits.TicksOfLines(std::max<u64>(limits.Lines(eit), 1));
+    const u64 allowed = maxExposure != 0 ? std::min(eit, maxExposure) : eit;
+    const u64 lines = limits.TicksOfLines(std::max<u64>(limits.Lines(allowed), 1));
     if (eit <= bands.one()) return result(lines, rounded_gain_for(eit, lines));
     if (const u64 longest = table.Entries().back().ticks; longest < bands.one()) {
         const u64 time = std::min(longest, lines);

@@ -144,7 +144,7 @@ TEST(ExposureLoop, LimitsAndTablesHoldInASteadySceneToo) {
         return rig.scene.meta.ae.gainAnalog / 256.0;
     };
     EXPECT_NEAR(gain_behind([](CAEAFE&) {}), 3.1, 0.1);
-    EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetGainCap(2 * 256); }), 2.3);
+    EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetGainCap(2 * 256); }), 2);
     EXPECT_LE(gain_behind([](CAEAFE& core) { core.SetMaxFrameRateGainLimit(2 * 256); }), 2.3);
     EXPECT_GE(gain_behind([](CAEAFE& core) { core.SetGainCapMin(6 * 256); }), 6);
     EXPECT_GE(gain_behind([](CAEAFE& core) {

@@ -47,6 +47,36 @@ TEST_F(Solving, BothSolversMeetEveryEITUpToTheirLimit) {
     }
 }
 
+TEST_F(Solving, NeitherSolverExceedsWhatTheHostAllows) {
+    for (const u32 hertz : {50, 60})
+        for (const u32 framesPerSecond : {30, 240})
+            for (const u32 cap : {512, 4096})
+                for (const u32 leastGain : {256, 1024})
+                    for (const u32 longestUs : {4'000, 6'000, 17'000, 70'000}) {
+                        SCOPED_TRACE(testing::Message()
+                                     << hertz << " Hz, " << framesPerSecond << " fps, gain "
+                                     << leastGain << " to " << cap << ", " << longestUs << " us");
+                        sEITParams params = sensor_limits();
+                        params.uVirtFrmHeight = params.uVirtFrmHeight * 30 / framesPerSecond;
+                        params.uMaxVirtFrmHeight = 2 * params.uVirtFrmHeight;
+                        params.uMaxHighAGC = cap;
+                        limits.minAG = leastGain;
+                        limits.flickerFreq = hertz << 16;
+                        limits.Adopt(CONTEXT_SWITCH_CONFIG_NORMAL, params, nullptr);
+                        limits.LimitIntegrationTime(limits.Ticks(longestUs));
+                        for (u64 eit = limits.minEIT; eit <= limits.maxEIT; eit += eit / 30 + 1) {
+                            for (const int type : {-1, 4, 14}) {
+                                SCOPED_TRACE(type);
+                                type < 0 ? solver.ByLimits(eit, set, 0)
+                                         : solver.ByTable(eit, type, set);
+                                ExpectMet(eit);
+                                EXPECT_LE(set.exposure, limits.Ticks(longestUs)) << eit;
+                            }
+                            ASSERT_FALSE(HasFailure());
+                        }
+                    }
+}
+
 TEST_F(Solving, ATableRaisesTimeAndGainInTurn) {
     const auto at = [&](double ms) {
         solver.ByTable(u64(ms * 792'000), table_short, set);
