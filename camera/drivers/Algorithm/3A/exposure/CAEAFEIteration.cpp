@@ -279,7 +279,8 @@ u32 CAEAFE::Solve(u64 eit, EITUpdateParams& set) {
     eit = s.evMinus.EVMinuAdjustment(Allowed(eit), s.limits.pixelClock, ratio,
                                      curMeta->frameCount - 1 < startUpFrames);
     const bool previewTable = s.tables[table_preview].mode != table_mode_built_in;
-    if (!previewTable && s.tableType == CAE_TABLE_NONE) {
+    const bool byHand = s.solver.exposureMode == mode_manual; // which no table knows of
+    if (byHand || (!previewTable && s.tableType == CAE_TABLE_NONE)) {
         SetParamsToMeetTargetEIT(eit, set, 0);
         return ratio;
     }

@@ -159,11 +159,11 @@ bool CAEAFE::SetManualMode(eAEManualMode mode) {
 }
 
 void CAEAFE::SetIntegrationTime(u32 time, bool apply) {
-    s.solver.manualITimeTicks = s.limits.Ticks(time);
+    s.solver.manualITimeUs = time;
     s.limits.paramsChanged = true;
     if (!apply) return;
     const u64 gain = s.last.digitalGain * s.last.analogGain >> 8;
-    s.curParams.currentEIT = s.solver.manualITimeTicks * s.ev0Ratio * gain >> 16;
+    s.curParams.currentEIT = s.limits.Ticks(time) * s.ev0Ratio * gain >> 16;
 }
 
 void CAEAFE::SetGain(u16 gain) {

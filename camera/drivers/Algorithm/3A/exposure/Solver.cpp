@@ -24,7 +24,8 @@ void Solver::Follow(const sMetaData& frame) {
 // --- by the limits -------------------------------------------------------------------------------
 
 Solver::Choice Solver::Manual(u64 eit) const {
-    const u64 time = std::min<u64>(std::max(manualITimeTicks, limits.minEIT), limits.maxFrameTicks);
+    const u64 time =
+        std::min<u64>(std::max(limits.Ticks(manualITimeUs), limits.minEIT), limits.maxFrameTicks);
     return {mode_manual, time,
             std::min<u64>(std::max<u64>(gain_for(eit, time), unity), limits.maxHighAGC)};
 }

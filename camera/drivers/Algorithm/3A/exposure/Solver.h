@@ -55,7 +55,7 @@ class Solver : public Part {
     u32 exposureMode = mode_bands;
     bool atMaxFrame = false, gainCapped = false, exposureAtLimit = false;
 
-    u64 manualITimeTicks = 1520;
+    u32 manualITimeUs = 0;      ///< the sensor's shortest, if that is longer
     bool lightFlickers = false; ///< by the photometer
     bool sifrMode = false;      ///< of the sensor's configuration
     bool sifrHold = false;      ///< the frame had a short exposure

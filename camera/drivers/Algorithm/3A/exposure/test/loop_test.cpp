@@ -108,8 +108,9 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
         {"least gain", [](CAEAFE& core) { core.SetGainCapMin(512); }, 8000, 200, 1.89},
         {"lock", [](CAEAFE& core) { core.PropertyWrite(AE_PROPERTY_MODE, 1); }, 4000, 400, 8.33},
         {"digital gain", [](CAEAFE& core) { core.SetMaxDG(512); }, 10, 141, 66.66},
-        {"manual time",
+        {"manual time, set before the sensor's clock and a table",
          [](CAEAFE& core) {
+             core.Initialize();
              core.SetManualMode(AE_MANUAL_MODE_INTEGRATION_TIME);
              core.SetIntegrationTime(5000, false);
          },
