@@ -85,7 +85,6 @@ void CAEAFE::SetGainCap(u32 gain) {
     if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
         calibration.eitBoundaries[inUse].uMaxHighAGC = gain;
     s.limits.HostsLimitSet();
-    s.limits.rangesDirty = true;
 }
 
 void CAEAFE::SetGainCapMin(u32 gain) {
@@ -174,6 +173,7 @@ void CAEAFE::SetGain(u16 gain) {
 void CAEAFE::SetLockLimits(s16 above, s16 below) {
     s.aeLockEVMax = above;
     s.aeLockEVMin = below;
+    s.limits.paramsChanged = true;
 }
 
 void CAEAFE::SetPreFrame(u32) const { CLogger::Print("%s: TO BE IMPLEMENTED!\n", "SetPreFrame"); }
@@ -301,7 +301,9 @@ constinit const camera::Property<CAEAFE> CAEAFE::Properties::rows[] = {
     {AE_PROPERTY_SHUTTER_LIMIT, WRITES(s.limits.SetShutterLimit(value)),
      READS(s.limits.shutterLimitUs)},
     {AE_PROPERTY_MODE,
-     WRITES(s.aeMode = value; s.aeLockRefEIT = s.curParams.currentEIT;
+     WRITES(s.aeMode = value; // a flash's own exposure is none to go by
+            const bool flashes = s.flashSequenceActive || s.flashExposureOverride;
+            s.aeLockRefEIT = (flashes ? it.flash.ambient.set : s.curParams).currentEIT;
             s.limits.paramsChanged = true),
      READS(s.aeMode)},
     {AE_PROPERTY_SPARE, WRITES(s.spareProperty = value), READS(s.spareProperty)},

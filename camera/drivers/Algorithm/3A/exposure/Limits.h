@@ -88,7 +88,7 @@ struct Limits : Part {
     /// The host has set one, which is to hold in a steady scene, too.
     void HostsLimitSet() {
         InitExposureModeRanges();
-        paramsChanged = true;
+        paramsChanged = rangesDirty = true;
     }
     /// The whole bands of a time that has any. It may grow by two thousandths for another one.
     u64 GetEITWithFlickerConstrained(u64 time, u64 band) const;

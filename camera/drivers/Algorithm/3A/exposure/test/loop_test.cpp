@@ -113,6 +113,8 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
              core.Initialize();
              core.SetManualMode(AE_MANUAL_MODE_INTEGRATION_TIME);
              core.SetIntegrationTime(5000, false);
+             core.UpdateEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL);
+             core.ExposureGainTableSet(0, eCAETableType(4), 0, nullptr, 2);
          },
          1000, 200, 5},
         {"EV minus", [](CAEAFE& core) { core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1); },
@@ -153,6 +155,16 @@ TEST(ExposureLoop, LimitsAndTablesHoldInASteadySceneToo) {
                   core.ExposureGainTableSet(0, eCAETableType(4), 2, shortTimes, 1);
               }),
               12);
+}
+
+TEST(ExposureLoop, APanoramasNarrowerWindowHoldsInASteadySceneToo) {
+    Rig rig(1000);
+    rig.Frames(20);
+    rig.core.PropertyWrite(AE_PROPERTY_MODE, AE_MODE_EV_LOCK);
+    rig.scene.lux = 1500;
+    EXPECT_THAT(rig.Frames(30), on_target);
+    rig.core.SetLockLimits(0, 0);
+    EXPECT_NEAR(rig.Frames(8), 300, 8);
 }
 
 TEST(ExposureLoop, TheHostsLimitsOutliveAFastFocusSearch) {
@@ -348,6 +360,16 @@ TEST(ExposureLoop, TheShortExposureGoesInTheDarkWithHysteresis) {
         solver.DecideSifr(between, set);
         EXPECT_FALSE(set.sifrOn);
     }
+}
+
+TEST(ExposureLoop, WithMoreGainAtTheNominalRateTheShortExposureStaysLonger) {
+    Rig rig(1000);
+    rig.scene.meta.isSifrOn = 1;
+    rig.Frames(2);
+    const u64 before = rig.core.Parts().solver.sifrTurnoffEIT;
+    rig.core.SetMaxFrameRateGainLimit(16 * 256);
+    rig.Frame();
+    EXPECT_EQ(rig.core.Parts().solver.sifrTurnoffEIT, 2 * before);
 }
 
 TEST(ExposureLoop, AHeldExposureHasAShortOneInAStreamOfTwo) {
