@@ -340,11 +340,11 @@ void Tracking::CheckForPeakTrackingLimits(int next) {
 
 void Tracking::SettleOnPeak() {
     const Selector selector = SelectorOverHill();
-    u16 peak;
-    if (!modes_.newStats) {
-        peak = PeakPredict(selector.scan.main(), selector.scan.positions);
-    } else if (!modes_.adaptiveSearch) {
-        peak = selector.tensorSingleWinFocusLensPosPeakTracking();
+    u16 peak = 0;
+    if (!modes_.adaptiveSearch) {
+        if (modes_.newStats) peak = selector.tensorSingleWinFocusLensPosPeakTracking();
+        // Beside a score of 0, as behind a hand, no Gaussian fits.
+        if (!is_found(peak)) peak = PeakPredict(selector.scan.main(), selector.scan.positions);
     } else {
         peak = modes_.blurMMode ? PredictByBlur(selector) : PredictByContrast(selector);
         if (!is_found(peak)) peak = run_.bestScanPos;

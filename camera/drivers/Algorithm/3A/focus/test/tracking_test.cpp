@@ -141,6 +141,18 @@ TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     EXPECT_EQ(rig.lens, 244);
 }
 
+TEST(PeakTracking, StaysOnItsHillWhenAHandCoversTheLens) {
+    for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
+        FocusRig rig(modes);
+        rig.around = [&](const auto& work) {
+            if (rig.lens >= 150) rig.scene.WindowStats(0) = {};
+            work();
+        };
+        track(rig, 90, {160});
+        EXPECT_NEAR(rig.lens, 150, 25);
+    }
+}
+
 TEST(PeakTracking, StepsFollowSpeedScaleAndSlowDown) {
     const struct {
         focus::TrackingOptions options;
