@@ -98,6 +98,11 @@ class CAFProcess {
         return MoveApplied() && !applied.updatePending &&
                (applied.newStats[0] != 0) == (switches.filterBank != 0);
     }
+    /// A burst has exposures and windows of its own, and its photographs want a lens at rest. A
+    /// flash waits for its search.
+    bool MayStep() const {
+        return LensReady() && (stream.bInFlash || !(InBracket() || BeforeBracket()));
+    }
     bool Leads() const { return multi.enabled && meta.masterCam; }
     /// Less than it is from some twelve minutes on, when it is long for any purpose.
     u32 MicrosecondsSince(u64 time) const {

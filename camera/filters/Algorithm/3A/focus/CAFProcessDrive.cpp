@@ -99,7 +99,7 @@ void CAFProcess::DriveManual() {
 void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
-    const bool steps = core.IsPeakTrackingFocusInProcess() && (LensReady() || all.updateSuspended);
+    const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -122,7 +122,7 @@ void CAFProcess::DriveTracking() {
 }
 
 void CAFProcess::DriveOneShot() {
-    const bool steps = LensReady() || all.updateSuspended;
+    const bool steps = MayStep() || all.updateSuspended;
     if (steps) StepOneShot();
     ReportOneShot();
     Report(true, steps);
@@ -239,9 +239,8 @@ void CAFProcess::DriveSlave() {
     // be taken on the way.
     const bool starts = !RestsForBracket() && multi.slaveSearchPending &&
                         ++multi.slaveFrames >= 2 && StartSlaveSearch();
-    const bool steps =
-        (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && LensReady()) ||
-        all.updateSuspended;
+    const bool steps = (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && MayStep()) ||
+                       all.updateSuspended;
     if (!starts && steps) return DriveSlaveOneShot();
     if (!starts && multi.slaveFollows && DriveFollow()) return;
     ReportOneShot();

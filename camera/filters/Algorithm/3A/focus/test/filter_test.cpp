@@ -28,6 +28,22 @@ void keep_sharp(AFStation& it, float subject) {
     it.wide.path.clear();
 }
 
+/// The tele camera is a slave whose lens knows where it is, and whose phase detection rests.
+void make_pair(AFStation& it, std::array<int, 3> positions) {
+    it.both = true;
+    it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
+    it.tele.expect_phase(Status::NONE);
+    it.lenses.SetApsRunMode(1, LC_APS_MODE_CLOSED_LOOP);
+    it.tele.meta.focusSync = {
+        77,
+        0,
+        {1000 + 2 * positions[0], 1000 + 2 * positions[1], 1000 + 2 * positions[2]},
+        1510,
+        1000};
+    it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+    it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
+}
+
 /// Asks from a task of its own, since the caller waits.
 struct BracketCaller {
     BracketCaller(AFStation& station, bool all) : filter(*station.filter), everyCamera(all) {
@@ -229,6 +245,35 @@ TEST_F(FocusFilter, ABracketWaitsForASearchButNotForLongAndKeepsOthersAway) {
 
         EXPECT_EQ(it.filter->FocusAndSuspendForBracket(0, false), -1) << "without frames";
         EXPECT_EQ(it.read(0x711), 0u);
+    });
+}
+
+TEST_F(FocusFilter, ASearchRestsDuringABurstAndGoesOnBehindIt) {
+    run([] {
+        enum { scans, tracks, follows };
+        for (const int search : {scans, tracks, follows}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            AFCamera& camera = search == follows ? it.tele : it.wide;
+            const auto show = [&](bool burst, float subject) {
+                camera.meta.ae.bracketingCapture = burst;
+                camera.scene.Place({subject});
+            };
+            show(false, 40);
+            if (search == follows) make_pair(it, {10, 70, 0});
+            if (search == tracks)
+                it.filter->PeakTrackingStart(0, 0, 3, true);
+            else
+                it.filter->OneShot(0, true);
+            ASSERT_NE(it.frames_until([&] { return camera.path.size() == 3; }), 0u);
+            const u16 lens = camera.lens();
+            show(true, 200); // its windows are others
+            it.pass(10);
+            EXPECT_EQ(camera.lens(), lens) << search;
+            show(false, 40);
+            it.pass(40);
+            EXPECT_NEAR(camera.lens(), 40, 2) << search;
+        }
     });
 }
 
@@ -659,22 +704,6 @@ TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositio
         it.filter->OneShot(0, true);
         EXPECT_NEAR(it.finish(), 40, 2) << "the host's search has the whole range";
     });
-}
-
-/// The tele camera is a slave whose lens knows where it is, and whose phase detection rests.
-void make_pair(AFStation& it, std::array<int, 3> positions) {
-    it.both = true;
-    it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
-    it.tele.expect_phase(Status::NONE);
-    it.lenses.SetApsRunMode(1, LC_APS_MODE_CLOSED_LOOP);
-    it.tele.meta.focusSync = {
-        77,
-        0,
-        {1000 + 2 * positions[0], 1000 + 2 * positions[1], 1000 + 2 * positions[2]},
-        1510,
-        1000};
-    it.write(AF_PROPERTY_MULTI_CAMERA, 1);
-    it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
 }
 
 /// Between two streams its lens is parked.
