@@ -12,6 +12,9 @@ namespace af {
 
 namespace {
 
+/// What measures beside the statistics may fall silent in a stream.
+constexpr u32 oldest_result_us = 1'000'000;
+
 const sMetaData& metadata_of(const sCAFCameraFocusState& state) {
     const HeldBuffer& buffer = state.m_stReceivedMsg.metadata;
     PELLUM_CHECK_TEXT(PRE, "m_stReceivedMsg[CAF_INPUT_0].ref[1] != 0", bool(buffer));
@@ -93,6 +96,11 @@ void CAFProcess::TakeResults() {
     if (received.blur) {
         state.blur = *received.blur.as<sBlurMOutput>();
         stream.hasBlur = true;
+        stream.blurHeardAt = now;
+    } else if (!state.Searches() && MicrosecondsSince(stream.blurHeardAt) > oldest_result_us) {
+        // Only what is previewed is measured, and not while phase detection tracks. A search under
+        // way has its own limit; it would start anew with each result that comes late.
+        stream.hasBlur = false;
     }
     if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>())
         TakePhase(*result);
@@ -129,8 +137,8 @@ void CAFProcess::TakePhase(const CPDAFResult& result) {
 /// Its data can end in a stream: the host has switched the focus pixels off, say. What was true
 /// then must not hold the lens for ever.
 void CAFProcess::DropOldPhase() {
-    constexpr u32 oldest_us = 1'000'000;
-    if (pdaf.status == Status::NONE || MicrosecondsSince(state.phase.heardAt) <= oldest_us) return;
+    if (pdaf.status == Status::NONE || MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
+        return;
     state.phase.noContinuousFocus = false;
     state.phase.before = {};
     pdaf.status = Status::NONE;

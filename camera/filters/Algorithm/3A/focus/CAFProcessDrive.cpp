@@ -105,7 +105,7 @@ void CAFProcess::DriveTracking() {
             {.modes = {.newStats = switches.filterBank != 0,
                        .adaptiveSearch = switches.adaptiveTracking != 0,
                        .afTileMode = switches.tiles != 0,
-                       .blurMMode = switches.blur != 0},
+                       .blurMMode = switches.blur && stream.hasBlur},
              .slowDown = pdaf.muteFocusHint != 0,
              .gainLevel = meta.ae.luxLevel,
              .startPos = applied.lensPosition,
@@ -139,7 +139,7 @@ void CAFProcess::StepOneShot() {
                           .adaptiveSearch = switches.adaptiveSearch != 0,
                           .jitterEnable = switches.probe != 0,
                           .afTileMode = switches.tiles != 0,
-                          .blurMMode = switches.blur != 0,
+                          .blurMMode = switches.blur && stream.hasBlur,
                           .referenceScan = referenceScan},
                          meta, stream.settingsChanged);
 }

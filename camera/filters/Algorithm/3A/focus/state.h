@@ -31,7 +31,9 @@ struct Wishes {
 struct Stream {
     u16 counter = 0; ///< of the moves that were asked for; frames tell which one they have seen
     u64 seen = 0;    ///< when its last frame came
-    bool firstFrame = true, positionKnown = false, hasBlur = false;
+    bool firstFrame = true, positionKnown = false;
+    bool hasBlur = false; ///< its results come
+    u64 blurHeardAt = 0;
     bool wasMaster = true, wasPreviewMaster = true;
 
     // How the next search starts.

@@ -599,6 +599,22 @@ TEST_F(FocusFilter, ContrastTakesOverWhenTheHostSwitchesFocusPixelsOff) {
     });
 }
 
+TEST_F(FocusFilter, ContrastTakesOverWhenBlurIsNoLongerMeasured) {
+    with_station([](AFStation& it) {
+        it.wide.scene.UseBlurObject(BLURM_DEFAULT);
+        it.wide.measuresBlur = true;
+        for (const u32 property : {0x739, 0x746, 0x748})
+            it.write(property, 1);
+        keep_sharp(it, 100);
+        it.wide.measuresBlur = false;
+        it.pass(40);
+        it.wide.scene.Place({220});
+        EXPECT_NE(it.frames_to_start(), 0u);
+        EXPECT_NE(it.frames_until([&] { return !it.wide.path.empty(); }, 5), 0u);
+        EXPECT_NEAR(it.finish(), 220, 2);
+    });
+}
+
 TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::NO_DATA);
