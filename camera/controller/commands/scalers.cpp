@@ -34,6 +34,15 @@ int base_command_run(CreskCall& call) {
 
 // --- the front end -------------------------------------------------------------------------------
 
+/// With the host's new reference it shrinks anew, unless the host is between its crop and its size.
+int outputs_follow(CreskCall& call) {
+    const auto& [crop, size] = call.channel.fesRef;
+    if (call.channel.zoomPending &&
+        lies_inside(whole(size.width, size.height), whole(crop.width, crop.height)))
+        if (const int rc = call.controller.ApplyFESAdjustment(call.channel.id); rc != 0) return rc;
+    return call.controller.ZoomApplyAgain(call.channel);
+}
+
 int fes_crop_set(CreskCall& call, const RectCommand& asked) {
     CDSControllerCresk& it = call.controller;
     const auto crop = crop_inside(call, asked.value, call.channel.FrontEndFrame());
@@ -41,7 +50,7 @@ int fes_crop_set(CreskCall& call, const RectCommand& asked) {
     call.channel.fesRef.rect = *crop;
     it.ComputeSinglePipelineMaxFESOutputSize(call.channel.id);
     const int rc = it.ProcessFESCropCommand(call.channel.id, *crop);
-    return rc | it.ZoomApplyAgain(call.channel);
+    return rc | outputs_follow(call);
 }
 
 int fes_size_set(CreskCall& call, const wire::Pair<wire::u32>& size) {
@@ -52,7 +61,7 @@ int fes_size_set(CreskCall& call, const wire::Pair<wire::u32>& size) {
     call.channel.fesRef.size = {size.first, size.second};
     it.ComputeSinglePipelineMaxFESOutputSize(call.channel.id);
     const int rc = it.ProcessFESSizeCommand(call.channel.id, size.first, size.second);
-    return rc | it.ZoomApplyAgain(call.channel);
+    return rc | outputs_follow(call);
 }
 
 int fes_crop_get(CreskCall& call, wire::Answer<sCIspRect>& answer) {

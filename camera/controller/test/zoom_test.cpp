@@ -468,14 +468,20 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2112, 756, 2112, 1512}}));
     EXPECT_GT(likeness({0.5f, 0.25f, 0.5f}), 0.9);
 
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
+    const auto front_end_set = [&] {
+        return bool{camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512})};
+    };
+    ASSERT_TRUE(front_end_set());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 378, width, height}}));
-    // The front end's output has a least size, which is a little more than the crop.
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
-              (sCIspRect{0, 680, 2328, 1664}));
-    EXPECT_EQ(crop(), (sCIspRect{0, 38, width, height}));
-    EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
+    for (int time = 0; time < 2; ++time) {
+        // The front end's output has a least size, which is a little more than the crop.
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
+                  (sCIspRect{0, 680, 2328, 1664}));
+        EXPECT_EQ(crop(), (sCIspRect{0, 38, width, height}));
+        EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
+        ASSERT_TRUE(front_end_set());
+    }
 }
 
 /// The front end would have to grow while the host lends buffers for its output.
