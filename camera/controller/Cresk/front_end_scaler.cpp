@@ -5,7 +5,6 @@
 #include "camera/bases/CICBase.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/Cresk/fes_sizing.h"
-#include "camera/controller/base/face_geometry.h"
 #include "camera/controller/base/layouts.h"
 #include "camera/controller/rectangles.h"
 #include "camera/controller/windows.h"
@@ -122,7 +121,6 @@ int CDSControllerCresk::ProcessBESCropCommand(std::size_t ch, const sBTRect& cro
     chDescr.croppedRectScaler[scaler] = chDescr.zoom1xBesCrop[scaler] = crop;
     chDescr.fes.ownCrop[scaler].reset();
     geometry_touch(chDescr);
-    camera::UpdateFDCrop(chDescr);
     camera::WindowChange()
         .crop(eProcWindowCrop{PROC_WINDOW_CROP_BES0 + std::uint32_t{scaler}}, crop)
         .apply(chDescr);

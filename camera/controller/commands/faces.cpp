@@ -81,7 +81,9 @@ int detection_window_set(BaseCall& call, const wire::Value<sCIspRectNormalized>&
 }
 
 int detection_window_get(BaseCall& call, wire::Answer<sCIspRectNormalized>& answer) {
-    if (call.NeedsConfiguration()) answer.value = fd_window_for_host(call.channel);
+    if (!call.NeedsConfiguration()) return 0;
+    UpdateFDCrop(call.channel); // the preview may show another part by now
+    answer.value = fd_window_for_host(call.channel);
     return 0;
 }
 

@@ -379,6 +379,9 @@ TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
                                        camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(wide) &&
                                        outputs() && stream.start();
                             }}};
+    const auto face_window_width = [&] {
+        return camera.ask<CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_GET>(wide)->value.width;
+    };
     const auto seen = [&] {
         EXPECT_TRUE(stream.wait_for_pictures(3));
         std::vector<std::uint32_t> numbers;
@@ -393,6 +396,7 @@ TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
         ASSERT_TRUE(stream.stop() && stream.configure(cropped_in_memory, w, h) && outputs() &&
                     camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, all) && stream.start() && set());
         const auto before = seen();
+        EXPECT_NEAR(face_window_width(), 1000, 3) << setting;
         for (const auto& [event, happen] : events) {
             ASSERT_TRUE(happen()) << event;
             EXPECT_EQ(seen(), before) << setting << ", " << event;
