@@ -91,7 +91,7 @@ struct sDSCChannelDefaults {
     std::uint16_t ltmMode = LTM_MODE_INVALID;
     std::uint64_t timeMachineDepth = 0; ///< as the host has asked for it
     std::uint32_t previewStream = 1;
-    bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
+    bool bPerOutputZoom = false; ///< the outputs may be zoomed apart
 
     enum FDState : std::uint32_t { FD_OFF, FD_ENABLED, FD_STARTED } fdState = FD_OFF;
     std::uint32_t fdEnableRequested = 1; ///< eFDOption

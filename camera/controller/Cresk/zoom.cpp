@@ -5,7 +5,6 @@
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/Cresk/stat_windows.h"
 #include "camera/controller/Cresk/zoom_mapping.h"
-#include "camera/controller/base/face_geometry.h"
 #include "camera/controller/rectangles.h"
 #include "camera/controller/windows.h"
 #include "camera/devices/CSensorTuningParam.h"
@@ -29,28 +28,29 @@ void windows_announce(const sDSCChannelInfo& chDescr, const ZoomGeometry& it) {
         .crop(PROC_WINDOW_CROP_BES0, it.croppedRectScaler[0])
         .crop(PROC_WINDOW_CROP_BES1, it.croppedRectScaler[1])
         .crop(PROC_WINDOW_CROP_YCC, it.yccCrop)
-        .crop(PROC_WINDOW_CROP_BES0_INNER, it.outCrop[0])
+        .crop(PROC_WINDOW_CROP_BES0_INNER,
+              whole(chDescr.outputConfig[0].width, chDescr.outputConfig[0].height))
         .size(PROC_WINDOW_SIZE_FES, it.fesOutput)
         .apply(chDescr);
 }
 
 sProcWindows windows_of(const sDSCChannelInfo& chDescr, const ZoomGeometry& it) {
-    const sRectSize still = camera::size_of(chDescr.outputConfig[IMAGE_BE_OUTPUT_STILL]);
     const auto delivered = [&](const sBTRect& picture, std::size_t output) {
         return chDescr.besZoomMode != 0 ? camera::cropped_by_residual(picture, it.residual[output])
                                         : picture;
     };
     const auto output = [&](std::size_t k) {
-        return delivered(whole(chDescr.outputConfig[k].width, chDescr.outputConfig[k].height), k);
+        return whole(chDescr.outputConfig[k].width, chDescr.outputConfig[k].height);
     };
     return {.fes = {it.fesCrop, it.fesOutput},
             .outputCrop = {it.croppedRectScaler[0], it.croppedRectScaler[1],
                            chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL]},
-            .outputSize = {it.outSize[0], it.outSize[1], still},
-            .outputZoom = {it.outCrop[0], it.outCrop[1], whole(still.width, still.height)},
+            .outputSize = {camera::size_of(output(0)), camera::size_of(output(1)),
+                           camera::size_of(output(2))},
+            .outputZoom = {output(0), output(1), output(2)},
             .ycc = {delivered(it.yccCrop, 2), chDescr.auxCrop},
             .aux = {},
-            .outputRect = {output(0), output(1), whole(still.width, still.height)}};
+            .outputRect = {delivered(output(0), 0), delivered(output(1), 1), output(2)}};
 }
 
 /// The channel has the new crops afterwards.
@@ -78,7 +78,6 @@ sZoomParam zoom_take(sDSCChannelInfo& chDescr, const ZoomGeometry& it, bool forc
         chDescr.fesOutputWidth = static_cast<std::uint16_t>(it.fesOutput.width);
         chDescr.fesOutputHeight = static_cast<std::uint16_t>(it.fesOutput.height);
     }
-    camera::UpdateFDCrop(chDescr);
     return param;
 }
 

@@ -106,30 +106,13 @@ class Mapping {
         result.yccCrop = relative_to(source, ch.yccCrop);
     }
 
+    /// Both scalers take the colour block's output.
     void ComputeBESZoomParam(sRectSize source) {
-        const auto output = [&](std::size_t k) { return size_of(ch.outputConfig[k]); };
-        const auto crop = [&](std::size_t k, Zoom2D zoom) {
-            const sBTRect& full = ch.zoom1xBesCrop[k];
-            return zoomed(full, smaller_of(size_of(full), source), zoom, output(k),
-                          perOutput_ ? 4 : 2);
-        };
-        const bool cascade = perOutput_ && ch.bPerOutputZoom;
-        const Zoom2D shared = {std::min(scaler_[0].x, scaler_[1].x),
-                               std::min(scaler_[0].y, scaler_[1].y)};
-        const bool follows[] = {ch.fes.bFESZoomOut0, ch.fes.bFESZoomOut1};
         for (std::size_t k = 0; k < 2; ++k) {
-            sRectSize& made = result.outSize[k] = output(k);
-            result.croppedRectScaler[k] = ch.fes.ownCrop[k] ? *ch.fes.ownCrop[k]
-                                          : cascade         ? crop(0, shared)
-                                                            : crop(k, scaler_[k]);
-            // Behind one crop, an output zooms on by being cut out of a larger picture.
-            const auto grown = [](std::uint32_t size, std::uint32_t own, std::uint32_t done) {
-                return std::max(floor_to(quotient(size * own, done), 4), size);
-            };
-            if (cascade && follows[k])
-                made = {grown(made.width, scaler_[k].x, shared.x),
-                        grown(made.height, scaler_[k].y, shared.y)};
-            result.outCrop[k] = centred_in(whole(made.width, made.height), output(k));
+            const sBTRect& full = ch.zoom1xBesCrop[k];
+            result.croppedRectScaler[k] = ch.fes.ownCrop[k].value_or(
+                zoomed(full, smaller_of(size_of(full), source), scaler_[k],
+                       size_of(ch.outputConfig[k]), perOutput_ ? 4 : 2));
         }
     }
 

@@ -12,9 +12,6 @@ struct ZoomGeometry {
     sRectSize fesOutput;
     std::array<sBTRect, 2> croppedRectScaler;
     sBTRect yccCrop;
-    /// What each scaler makes, and the part of that which is its output.
-    std::array<sRectSize, 2> outSize;
-    std::array<sBTRect, 2> outCrop;
     /// What the crops haven't achieved of each output's factor.
     ZoomFactors residual;
 };

@@ -235,7 +235,7 @@ void CDSControllerBase::InitProcWindowService(const Channel& chDescr) {
 
     const auto pipe = static_cast<std::uint8_t>(chDescr.id);
     CProcWindowService::instance->FsclEnableSet(pipe, false, false);
-    CProcWindowService::instance->AuxSclCascadeEn(pipe, chDescr.bPerOutputZoom);
+    CProcWindowService::instance->AuxSclCascadeEn(pipe, false);
     change.apply(chDescr);
 }
 

@@ -62,8 +62,7 @@ sMaxZoomFactor zoom_limits(const sDSCChannelInfo& chDescr, std::uint32_t margin,
         first =
             scaler_limits(chDescr, chDescr.outputConfig[0], chDescr.zoom1xBesCrop[0], margin, 0);
     if (chDescr.fes.bFESZoomOut1)
-        second = scaler_limits(chDescr, chDescr.outputConfig[1],
-                               chDescr.zoom1xBesCrop[chDescr.bPerOutputZoom ? 0 : 1], margin,
+        second = scaler_limits(chDescr, chDescr.outputConfig[1], chDescr.zoom1xBesCrop[1], margin,
                                chip == 10 ? 2 : 0);
     if (scalers_cannot_zoom(chDescr, first.x)) first = second = {};
 

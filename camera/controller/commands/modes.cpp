@@ -1,6 +1,5 @@
 // How a channel's frames are processed, and whether its devices are ready for that.
 
-#include "camera/common/services/CProcWindowService.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/commands/forward.h"
 #include "camera/controller/host_memory.h"
@@ -57,8 +56,6 @@ int cascade_set(CreskCall& call, const wire::Value<wire::u32>& source) {
     const int rc = call.controller.hAlgoControl->AuxSclCascadeEnable(call.channel.id, cascade);
     if (rc != 0) return rc;
     call.channel.bPerOutputZoom = cascade;
-    CProcWindowService::instance->AuxSclCascadeEn(static_cast<std::uint8_t>(call.channel.id),
-                                                  cascade);
     return 0;
 }
 

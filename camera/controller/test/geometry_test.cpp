@@ -85,18 +85,6 @@ TEST(Zoom, AFrontEndThatScalesZoomsFirst) {
     EXPECT_EQ(zoom_of(channel, it.fesCrop, it.croppedRectScaler[0], 0)[0], 0xC00);
 }
 
-TEST(Zoom, OutputsBehindOneCropZoomOnByBeingCutOutOfALargerPicture) {
-    sDSCChannelInfo channel = channel_of({4224, 3024}, {1056, 756});
-    channel.outputConfig[1] = channel.outputConfig[0];
-    channel.fes.bFESZoomOut1 = channel.bPerOutputZoom = true;
-    const ZoomGeometry it = MapPerOutputZoomFactor(channel, {zoom_limits(channel, 0, 10)},
-                                                   {0x500, 0x800, 0x400}, false);
-    for (const sBTRect& crop : it.croppedRectScaler)
-        EXPECT_EQ(numbers_of(crop), (Numbers{424, 303, 3376, 2418}));
-    EXPECT_EQ(numbers_of(it.outCrop[0]), (Numbers{0, 0, 1056, 756}));
-    EXPECT_EQ(numbers_of(it.outCrop[1]), (Numbers{316, 226, 1056, 756}));
-}
-
 TEST(Zoom, SensorAndDmaLeaveOutWhatNobodyShows) {
     sDSCChannelInfo channel = channel_of({4224, 3024}, {1056, 756});
     channel.cropOption = {true, true, 512, 100, 64, 16};
@@ -130,7 +118,6 @@ TEST(Zoom, EveryCropLiesInsideItsSource) {
         for (sBTRect& crop : it.zoom1xBesCrop)
             if (between(0, 1)) crop = inside(crop);
         it.fes.bFESZoomOut1 = between(0, 1);
-        it.bPerOutputZoom = between(0, 1);
         const auto step = [&] { return std::uint16_t(between(0, 8) * 16); };
         it.cropOption = {between(0, 1) != 0, between(0, 1) != 0, step(), step(), step(), step()};
 

@@ -406,6 +406,23 @@ TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
     }
 }
 
+TEST_F(Zooming, TheSecondOutputHasItsOwnZoomWhateverItsSource) {
+    sBTRect mapped = {};
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        mapped = block.section<sCIspMetaDataSharedOutput>()->validRectYuv[1];
+    };
+    ASSERT_TRUE(rest() && stream.set_output(stream.second, width, height) &&
+                camera.ask<CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET>(wide, {.value = 1}) &&
+                stream.start() && stream.wait_for_pictures(3));
+    EXPECT_EQ((std::array{mapped.width, mapped.height}), (std::array{width, height}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_ZOOM>(
+        {.numCh = 1, .entries = {{.channel = wide, .bes = 0x400, .aux = 0x800}}}));
+    const auto achieved = camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(wide)->value;
+    EXPECT_EQ(achieved.factor[0], 0x400);
+    EXPECT_EQ(achieved.factor[1], 0x800);
+}
+
 TEST_F(Zooming, ACompressedPictureBeginsAtATileWithoutAnyZoom) {
     const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
     ASSERT_TRUE(stream.stop() &&
