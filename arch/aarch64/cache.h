@@ -8,9 +8,13 @@ namespace arch {
 
 namespace detail {
 inline CacheGeometry selected_cache(std::uint64_t selection) {
+    // An interrupt that cleans the caches would select another one in between.
+    const std::uint64_t masks = ARCH_READ(daif);
+    asm volatile("msr daifset, #3" ::: "memory");
     ARCH_WRITE(csselr_el1, selection);
     asm volatile("isb" ::: "memory");
     const std::uint64_t size = ARCH_READ(ccsidr_el1);
+    ARCH_WRITE(daif, masks);
     // With the 64-bit index format of later processors the two counts are wider and lie elsewhere.
     const bool wide = (ARCH_READ(id_aa64mmfr2_el1) >> 20 & 0xf) != 0;
     const auto ways = wide ? size >> 3 & 0x1fffff : size >> 3 & 0x3ff;
