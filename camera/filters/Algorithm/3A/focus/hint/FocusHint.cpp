@@ -45,22 +45,38 @@ float diagonal_of(float width, float height) { return std::sqrt(width * width + 
 
 bool is_busy(const HintFrame& frame) { return frame.searching || frame.meta.af.focusStatus != 0; }
 
-/// In another light, such as behind a hand, the lens has found a place for another scene.
-bool is_same_light(u32 before, u32 after) {
+bool is_like(u64 before, u64 after) {
     constexpr u32 step = 2; // in the dark, lux are coarse
-    const auto [dark, bright] = std::minmax(before, after);
-    return bright <= dark * 5 / 4 + step;
+    const auto [less, more] = std::minmax(before, after);
+    return more <= less * 5 / 4 + step;
 }
 
 } // namespace
+
+/// A zoom cuts the windows to what the sensor still reads. Those of faces come and go.
+FocusHint::Scene FocusHint::Scene::of(const HintFrame& frame) {
+    const _FE_3A_Stats_Fiske& stats = frame.stats;
+    Scene it = {frame.conditions.lux};
+    for (u32 window = 0; window < CAF_WINDOWS; ++window)
+        if (window != stats.faceAFWindow && window != stats.floatingAFWindow)
+            it.area += stats.afWindowSize[window].area();
+    return it;
+}
+
+/// In another light, such as behind a hand, or in other windows, the lens has found a place for
+/// another scene.
+bool FocusHint::Scene::IsLike(Scene other) const {
+    return is_like(lux, other.lux) && is_like(area, other.area);
+}
 
 bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
     if (is_busy(frame) || (first && frame.phaseInProcess)) {
         if (frame.searching) {
-            if (!luxAtSearch_) luxAtSearch_ = lux;
-            hasLightChanged_ |= !is_same_light(*luxAtSearch_, lux);
+            const Scene seen = Scene::of(frame);
+            if (!searched_) searched_ = seen;
+            hasSceneChanged_ |= !searched_->IsLike(seen);
         }
         watch = {};
         return false;
@@ -76,8 +92,8 @@ void FocusHint::ResetFocusHintParams() {
     watch = {};
     marks = {};
     motion.logCount = 0;
-    luxAtSearch_.reset();
-    hasLightChanged_ = false;
+    searched_.reset();
+    hasSceneChanged_ = false;
 }
 
 void FocusHint::BeginFrame(const HintFrame& frame) {
@@ -168,9 +184,9 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     gravityLogAtReference = std::exchange(motion.logCount, 0);
     frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
     watch.referenceValid = true;
-    const u32 luxAtSearch = std::exchange(luxAtSearch_, {}).value_or(lux);
-    const bool hasChanged =
-        std::exchange(hasLightChanged_, false) || !is_same_light(luxAtSearch, lux);
+    const Scene seen = Scene::of(frame);
+    const Scene searched = std::exchange(searched_, {}).value_or(seen);
+    const bool hasChanged = std::exchange(hasSceneChanged_, false) || !searched.IsLike(seen);
     // A hand may come during one search and go during the next. More often, and the lens would hunt
     // for as long as a lamp flickers.
     constexpr unsigned most_repeats = 2;

@@ -126,9 +126,17 @@ class FocusHint {
     bool Exceeds(u64 weight) const;
     bool IsOverdue() const;
 
-    std::optional<u16> luxAtSearch_; ///< as the last search began, until that has been judged
-    bool hasLightChanged_ = false;   ///< during that search, even if it is back
-    unsigned repeats_ = 0;           ///< in a row, for the light's sake
+    /// What tells, without regard to focus, that a search sees another scene.
+    struct Scene {
+        u64 lux = 0, area = 0; ///< of the windows
+
+        static Scene of(const HintFrame& frame);
+        bool IsLike(Scene other) const;
+    };
+
+    std::optional<Scene> searched_; ///< as the last search began, until that has been judged
+    bool hasSceneChanged_ = false;  ///< during that search, even if it is back
+    unsigned repeats_ = 0;          ///< in a row, for the scene's sake
 };
 
 } // namespace af

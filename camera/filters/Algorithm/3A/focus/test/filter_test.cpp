@@ -615,6 +615,19 @@ TEST_F(FocusFilter, ContrastTakesOverWhenBlurIsNoLongerMeasured) {
     });
 }
 
+TEST_F(FocusFilter, AZoomAmidASearchDoesntLeaveThePictureBlurred) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.wide.scene.Place({60});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        it.pass(5);
+        it.wide.scene.Header().afWindowSize[0] = {128, 128}; // the middle has more contrast
+        it.finish();
+        EXPECT_NE(it.frames_to_start(), 0u);
+        EXPECT_NEAR(it.finish(), 60, 2);
+    });
+}
+
 TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::NO_DATA);

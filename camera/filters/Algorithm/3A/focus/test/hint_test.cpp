@@ -118,6 +118,20 @@ TEST(Hint, ASearchDuringWhichTheLightChangesIsRepeatedAtMostTwice) {
     }
 }
 
+TEST(Hint, ASearchDuringWhichAZoomChangesItsWindowsIsRepeated) {
+    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+        Watcher it(version, 15);
+        for (const auto& [height, repeats] : {std::pair{96, false}, {60, true}, {60, false}}) {
+            it.frame.searching = true;
+            EXPECT_EQ(it.due_in(3), 0);
+            std::fill_n(it.stats.afWindowSize, 15, sStatSize{u16(height), 100});
+            EXPECT_EQ(it.due_in(3), 0);
+            it.frame.searching = false;
+            EXPECT_EQ(it.due_in(30) != 0, repeats) << height;
+        }
+    }
+}
+
 TEST(Hint, ShakingAndPanningHoldASearchBackUntilTheCameraRests) {
     for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
         for (const auto& [shake, moves] : {std::pair{0.0173f, false}, {0.0224f, true}}) {
