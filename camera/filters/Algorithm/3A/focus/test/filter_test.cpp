@@ -615,19 +615,6 @@ TEST_F(FocusFilter, ContrastTakesOverWhenBlurIsNoLongerMeasured) {
     });
 }
 
-TEST_F(FocusFilter, AZoomAmidASearchDoesntLeaveThePictureBlurred) {
-    with_station([](AFStation& it) {
-        keep_sharp(it, 100);
-        it.wide.scene.Place({60});
-        ASSERT_NE(it.frames_to_start(), 0u);
-        it.pass(5);
-        it.wide.scene.Header().afWindowSize[0] = {128, 128}; // the middle has more contrast
-        it.finish();
-        EXPECT_NE(it.frames_to_start(), 0u);
-        EXPECT_NEAR(it.finish(), 60, 2);
-    });
-}
-
 TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::NO_DATA);
@@ -1213,6 +1200,50 @@ TEST_F(FocusFilter, WhateverHappensAmidAnythingTheNextSubjectIsSharpAfterwards) 
                 EXPECT_NEAR(it.tele.lens(), 200, 2);
             }
         }
+    });
+}
+
+/// What a camera by itself measures during a search of its own.
+constexpr Happening changes[] = {
+    {"no blur any more", [](AFStation& it) { it.wide.measuresBlur = false; }},
+    {"a zoom", // to a part with more contrast
+     [](AFStation& it) {
+         it.wide.scene.Header().afWindowSize[0] = {128, 128};
+     }},
+    {"a burst", // which has windows of its own
+     [](AFStation& it) {
+         it.wide.meta.ae.bracketingCapture = 1;
+         it.wide.scene.Place({200});
+         it.pass(6);
+         it.wide.meta.ae.bracketingCapture = 0;
+         it.wide.scene.Place({60});
+     }},
+};
+
+TEST_F(FocusFilter, WhateverChangesAmidASearchThePictureIsSharpAfterwards) {
+    run([] {
+        constexpr u32 switches[] = {0x739, 0x743, 0x744, 0x745, 0x746, 0x748}; // the last is blur
+        for (const std::size_t used : {0, 1, 5, 6})
+            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+                for (const unsigned steps : {1, 4, 8})
+                    for (const Happening& change : changes) {
+                        SCOPED_TRACE(testing::Message() << change.name << " after " << steps << ", "
+                                                        << used << ' ' << int(mode));
+                        const auto station = std::make_unique<AFStation>();
+                        AFStation& it = *station;
+                        it.wide.scene.UseBlurObject(BLURM_DEFAULT);
+                        it.wide.measuresBlur = true;
+                        for (const u32 property : std::span(switches).first(used))
+                            it.write(property, 1);
+                        keep_sharp(it, 100);
+                        it.filter->ContinuousFocusEnable(0, true, mode);
+                        it.wide.scene.Place({60});
+                        ASSERT_NE(it.frames_to_start(), 0u);
+                        it.pass(steps);
+                        change.begin(it);
+                        it.pass(150);
+                        EXPECT_NEAR(it.wide.lens(), 60, 5);
+                    }
     });
 }
 
