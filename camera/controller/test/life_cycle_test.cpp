@@ -648,17 +648,22 @@ TEST_F(LifeCycle, WhatIsSetForOneCameraEndsWithItsSession) {
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 
-TEST_F(LifeCycle, ABoostOfTheLensesVoltageEndsWithItsSession) {
+TEST_F(LifeCycle, ABoostOfTheLensesVoltageEndsWithItsSessionOrASleep) {
     constexpr std::uint16_t lens_voltage = 0x1901;
     constexpr std::uint8_t boosted = 176;
     system.cameras.fit(wide, chip::actuators::ad5844);
-    for (int session = 0; session < 2; ++session) {
-        ASSERT_TRUE(camera.start(1 << wide));
-        EXPECT_EQ(camera.ask<CISP_CMD_CH_OIS_BOOST_MODE_GET>(wide)->value, 0u);
-        EXPECT_NE(system.board.power_chip()[lens_voltage], boosted);
+    ASSERT_TRUE(camera.start(1 << wide) && // where the voltage followed the coils, it would fall
+                camera.ask<CISP_CMD_CH_LC_DYNAMIC_VOLTAGE_ENABLE>(wide, {.value = 0}));
+    const std::function<bool()> ends[] = {[&] { return camera.stop() && camera.start(1 << wide); },
+                                          [&] { return system.sleep(); }};
+    for (const auto& end : ends) {
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_OIS_BOOST_MODE>(wide, {.value = 1}));
         EXPECT_EQ(system.board.power_chip()[lens_voltage], boosted);
-        ASSERT_TRUE(camera.stop());
+        CameraStream stream(camera, wide);
+        ASSERT_TRUE(end() && stream.configure(small_configuration) && stream.start());
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_OIS_BOOST_MODE_GET>(wide)->value, 0u);
+        EXPECT_NE(system.board.power_chip()[lens_voltage], boosted) << &end - ends;
+        ASSERT_TRUE(stream.stop());
     }
 }
 

@@ -69,9 +69,7 @@ void CLensControllerEsko::TearDownExecute() {
 void CLensControllerEsko::ChannelRelease(std::size_t ch) {
     CmdCaptureStart({ch, true}, false);
     // The next driver tells its host that there is no boost.
-    eLCOpticalImageStabilizationBoostMode boost{};
-    if (channels_[ch].driver && channels_[ch].driver->OisBoostModeGet(boost) == 0 && boost != 0)
-        CmdOisBoostModeSet({ch, true}, {});
+    if (channels_[ch].boosted) CmdOisBoostModeSet({ch, true}, {});
     channels_[ch].afDriver = nullptr;
     channels_[ch].driver = nullptr;
 }

@@ -56,6 +56,7 @@ class CLensControllerEsko : public CLensController {
         std::unique_ptr<CLensCtrlAfDrv> afDriver; ///< null: the capture filter steers
         HeldBuffer focusFrame;                    ///< whose record that fills
         bool streaming = false;
+        bool boosted = false;                      ///< the supply is, for its stabiliser
         bool hasCaptured = false;                  ///< since it was set up
         bool apsMotion = false, oisMotion = false; ///< whose loop follows the device's motion
         /// Of the host's metadata. The capture filter has them on until the host switches them off.

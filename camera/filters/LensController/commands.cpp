@@ -170,6 +170,10 @@ void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {
     channel.streaming = start;
     if (start) {
         channel.hasCaptured = true;
+        // A sleep ends it in the driver while the supply can't be told.
+        eLCOpticalImageStabilizationBoostMode boost{};
+        channel.driver->OisBoostModeGet(boost);
+        if (channel.boosted && boost == 0) CmdOisBoostModeSet(head, {});
         channel.driver->Start(false);
         if (channel.afDriver && channel.afDriver->Start() != 0)
             failed("%s: %s: AF driver start failed\n");
@@ -189,6 +193,7 @@ void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {
 void CLensControllerEsko::CmdOisBoostModeSet(const Head& head,
                                              eLCOpticalImageStabilizationBoostMode mode) {
     Drive<&CLensCtrlDrv::OisBoostModeSet>(head, mode);
+    ChannelOf(head).boosted = mode != 0;
     if (CPowerSupply* const supply = CPowerSupply::Instance())
         supply->MiscOutputSet(POWER_OUTPUT_BOOST, 0.0f, static_cast<int>(mode), SIZE_MAX);
 }
