@@ -30,7 +30,20 @@ void trace_still(std::size_t channel, const sMetaData& still) {
 // --- which frames --------------------------------------------------------------------------------
 
 void CTimeMachine::CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request) {
-    result = !SnapShotServe(head.channel & 0xFFFF, {request});
+    const std::size_t channel = head.channel & 0xFFFF;
+    Descr* const descr = DescrOf({channel, true});
+    const bool more = request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
+    if (descr == nullptr || !descr->bLiveCapture || more) {
+        result = !SnapShotServe(channel, {request});
+        return;
+    }
+    // The burst whose frames are coming keeps its numbers and its colours.
+    auto capture = std::tie(descr->bStillCap, descr->bLiveCapture, descr->captureFlags,
+                            descr->refLtm, descr->refMeta, descr->bracketIndex);
+    const std::tuple<bool, bool, u32, HeldBuffer, HeldBuffer, std::uint8_t> burst = capture;
+    descr->ResetCaptureParams();
+    result = !SnapShotServe(channel, {request});
+    capture = burst;
 }
 
 bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order) {
@@ -91,8 +104,10 @@ bool CTimeMachine::SnapShotByEntry(Descr& descr, const SnapShotOrder& order) {
         const std::size_t size = descr.msgQueue.Size();
         const std::size_t asked = request.frameIndex[k];
         std::size_t index = asked - std::min(asked, held - size);
+        const auto later =
+            std::span(request.frameIndex).first(request.numOfReqFrames).subspan(k + 1);
         const bool needed_again =
-            k + 1 < request.numOfReqFrames && request.frameIndex[k + 1] == asked;
+            std::ranges::any_of(later, [&](std::size_t other) { return other <= asked; });
         descr.bStillCap = request.stillCapture != 0 || needed_again;
         descr.lastRequestIndex = request.frameIndex[k];
         if (index >= size) {

@@ -95,6 +95,12 @@ TEST_F(TimeMachine, SnapshotsKeepOrConsumeTheHistory) {
         EXPECT_THAT(asked, ElementsAre(Pair(13, 2), Pair(13, 2), Pair(16, 5), Pair(17, 0)));
         entries.numOfReqFrames = 9;
         EXPECT_EQ(tm->SnapShot(0, entries), -1);
+
+        previews(7); // 18 to 24
+        entries.numOfReqFrames = 3;
+        std::ranges::copy(std::array<std::uint8_t, 3>{5, 1, 3}, entries.frameIndex);
+        EXPECT_EQ(tm->SnapShot(0, entries), 0);
+        EXPECT_THAT(stills(), ElementsAre(23, 19, 21));
     });
 }
 
@@ -439,6 +445,30 @@ TEST_F(TimeMachine, ABracketIsNumberedAnewAfterOneThatLostItsEnd) {
             previews(1);
         }
         EXPECT_THAT(counts, ElementsAre(0, 1, 0, 1, 2));
+    });
+}
+
+TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhenAPhotographIsTakenAmidIt) {
+    streaming([&] {
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        frame([](sMetaData& meta) { meta.wbGains[0] = 5000; }), sent();
+        sTimeMachineSnapShot first = at(number * period, true);
+        first.bracketingMode = 2;
+        first.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+        EXPECT_EQ(tm->SnapShot(0, first), 0);
+        sent();
+        for (int i = 1; i < 4; ++i) {
+            frame([&](sMetaData& meta) {
+                meta.wbGains[0] = 7000;
+                meta.ae.bracketingCapture = 1;
+                meta.ae.lastBracket = i == 3;
+            });
+            const Sent still = sent().at(0);
+            EXPECT_EQ(still.meta.tm.uBracketingCount, i);
+            EXPECT_EQ(still.meta.wbGains[0], 5000);
+            EXPECT_EQ(tm->SnapShot(0, at(0, true)), 0);
+            EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
+        }
     });
 }
 
