@@ -322,7 +322,7 @@ struct SessionOptions {
     u32 sifrMode = 0; ///< 1: the second exposure goes through the raw DMA
     u32 followerGainCap = 0, followerLongestExposure = 0; ///< 0: none
     u32 captureNow = 0;
-    sUBCaptureFrames bracketFrames = {};
+    sUBCaptureFrames bracketFrames = {}, nextBracketFrames = {};
 };
 
 /// With what tools set until the camera is switched off.

@@ -133,7 +133,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
             [](IC& ic, const sUBCaptureFrames& frames) {
                 if (IC_REQUIRE(frames.count <= AE_BRACKETING_CAPTURE_MAX,
                                "%s: a bracket of %u frames", ic.NameGet(), frames.count))
-                    ic.options.bracketFrames = frames;
+                    ic.options.nextBracketFrames = frames;
             }),
 
         // Other contexts of the sensor, and frames from memory.

@@ -69,6 +69,9 @@ void CImageCaptureAbrin::FrameDescribe() {
                                            static_cast<float>(zoom.sensorReadOutCropRect.height));
     meta.pdpPreset = hSensor->PDPPresetGet(config.index);
     meta.statInputIndex = static_cast<u32>(sifIndex) + DATA_SOURCE_VELMO_SENS0;
+    // The host may order the next burst while frames of this one are still to come.
+    if (!meta.ae.bracketingCapture || meta.ae.bracketIndex == 0)
+        options.bracketFrames = options.nextBracketFrames;
     if (const u8 index = meta.ae.bracketIndex;
         meta.ae.bracketingCapture && meta.ae.bracketMode >= AE_BRACKET_MODE_UNIFIED &&
         meta.ae.bracketMode <= AE_BRACKET_MODE_MULTI_CHANNEL &&
@@ -87,9 +90,13 @@ void CImageCaptureAbrin::FrameDescribe() {
     frameInfo.semaAckDrop = semaArray[ic::semaAckDrop];
 }
 
-/// Only a frame that is captured can be the still that the host has asked for.
+/// Only a frame that is captured can be the still that the host has asked for, and none that is the
+/// picture of a burst or a flash already. An infrared camera's sequences may never end.
 void CImageCaptureAbrin::StillRequestTake(sMetaData& meta) {
-    if (options.captureNow > 0) --options.captureNow, meta.tm.bCaptureNow = 1;
+    const bool taken = meta.ae.bracketingCapture || meta.ae.preBracket || meta.tm.bFlashCapture;
+    if (options.captureNow == 0 || (taken && !IsInfrared())) return;
+    --options.captureNow;
+    meta.tm.bCaptureNow = 1;
 }
 
 /// A still whose frame is lost, as when its link breaks, becomes that of a later one.

@@ -41,7 +41,7 @@ void CImageCaptureAbrin::FSMStart() {
     lastStartedFrame = ic::none32;
     streamingStartPending = false;
     isSilent = false;
-    options.bracketFrames = {};
+    options.bracketFrames = options.nextBracketFrames = {};
     currSetting = nullptr;
     for (const ic::Signal stale : {ic::risingVSynch, ic::frameDoneSema, ic::dmaDoneSema})
         port::clear(semaArray[stale]);

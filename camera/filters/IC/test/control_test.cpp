@@ -292,33 +292,43 @@ TEST_F(Exposure, ABracketOfFocusStepsEndsWhereTheLensWasBeforeIt) {
         new_lens);
 }
 
-TEST_F(Exposure, AUnifiedBracketHasItsFrameTypesThoughTheLastOneWasStillUnderWay) {
+TEST_F(Exposure, AUnifiedBracketHasItsFrameTypesWhateverIsOrderedMeanwhile) {
     with_camera([&](RawCamera& camera) {
         Results results(camera);
         camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
         camera.Start();
         static sAEMetaDataExt bracket = {};
         bracket.bracketingCapture = 1;
-        bracket.bracketFrameCount = 2;
-        for (std::uint8_t i = 0; i < 2; ++i) {
+        bracket.bracketFrameCount = 6;
+        for (std::uint8_t i = 0; i < 6; ++i) {
             EITUpdateParams& frame = bracket.pair.masterFrames[i];
             frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
             frame.exposure = 100'000;
             frame.analogGain = frame.digitalGain = 0x100;
             frame.bracketMode = AE_BRACKET_MODE_UNIFIED;
-            frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 1;
+            frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 5;
         }
         after(camera, 3);
         results.post(bracket);
-        std::uint8_t types[] = {1, 2};
-        camera.filter.UBCaptureFramePropertySet(0, types, nullptr, 2);
-        after(camera, 6);
+        std::uint8_t types[] = {1, 2, 1, 2, 1, 2}, next[6] = {};
+        camera.filter.UBCaptureFramePropertySet(0, types, nullptr, 6);
+        after(camera, 10);
         results.post(bracket);
         std::vector<int> seen;
-        for (int i = 0; i < 8; ++i)
-            if (const auto frame = camera.Next(); frame->ae.bracketingCapture)
-                seen.push_back(frame->tm.reqCaptureFrameType);
-        EXPECT_THAT(seen, testing::ElementsAre(1, 2));
+        int stills = 0;
+        for (int i = 0; i < 12; ++i) {
+            const auto frame = camera.Next();
+            stills += frame->tm.bCaptureNow;
+            if (!frame->ae.bracketingCapture) continue;
+            EXPECT_FALSE(frame->tm.bCaptureNow) << "it is a picture already";
+            seen.push_back(frame->tm.reqCaptureFrameType);
+            if (seen.size() != 1) continue;
+            camera.filter.UBCaptureFramePropertySet(0, next, nullptr, 6);
+            const sCICCaptureNowOptions still = {};
+            camera.filter.CaptureNow(0, &still);
+        }
+        EXPECT_THAT(seen, testing::ElementsAreArray(types));
+        EXPECT_EQ(stills, 1);
         // A preview would get the look of the burst.
         EXPECT_EQ(camera.Next()->ae.bracketMode, AE_BRACKET_MODE_NONE);
     });
