@@ -486,8 +486,12 @@ TEST_F(Zooming, FramesForElsewhereAreOnlyMeasured) {
 }
 
 TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2112, 756, 2112, 1512}}));
-    EXPECT_GT(likeness({0.5f, 0.25f, 0.5f}), 0.9);
+    for (int time = 0; time < 2; ++time) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2112, 756, 2112, 1512}}));
+        EXPECT_GT(likeness({0.5f, 0.25f, 0.5f}), 0.9);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_SCALER_CROP_SET>(wide, {.value = {0, 0, 4224, 3024}}));
+        EXPECT_GT(likeness({}), 0.95);
+    }
 
     const auto front_end_set = [&] {
         return bool{camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512})};
