@@ -371,6 +371,7 @@ int CLensCtrlApsDrv::ApsInnerLoopDisable() {
         CLogger::Print("%s: invalid OPEN Loop controller %d\n", __func__,
                        pApsModel->SelectedControllerVer());
     const bool held = InnerLoopState() == INNER_LOOP_CLOSED;
+    isHeightOutdated_ = held && apsReadState == ReadState::outstanding;
     const int opened = pAF->ApsInnerLoopClose(false);
     if (opened != 0) CLogger::Print("%s: OPEN failed\n", "ApsInnerLoopOpen");
     const int disabled = pAF->ApsInnerLoopEnable(false);
@@ -381,6 +382,7 @@ int CLensCtrlApsDrv::ApsInnerLoopDisable() {
 }
 
 int CLensCtrlApsDrv::ApsInnerLoopClose() {
+    isHeightOutdated_ = apsReadState == ReadState::outstanding;
     if (pAF->ApsInnerLoopClose(true) == 0) return 0;
     CLogger::Print("%s: CLOSE failed\n", __func__);
     return -1;

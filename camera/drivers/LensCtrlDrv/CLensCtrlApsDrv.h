@@ -261,7 +261,8 @@ class CLensCtrlApsDrv : public CObject {
 
     bool hasGcol_ = false, isStarted_ = false;
     bool isTakenOver_ = false; ///< by another mode, controller or capture, as of the next sample
-    bool isDamped_ = true;     ///< by the chip, as far as the loops want it
+    bool isHeightOutdated_ = false; ///< the one under way, by another state of the chip's loop
+    bool isDamped_ = true;          ///< by the chip, as far as the loops want it
     void* m_apsFSMInnerLoop = nullptr;
     bool apsModeSwitchPending = false, apsInnerLoopOpened = false;
     bool closesInnerLoop_ = false; ///< whenever the mode allows that

@@ -121,6 +121,7 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
                              std::uint64_t timeCode, CLensService* publishTo,
                              std::int16_t oisDrive1, std::int16_t oisDrive2) {
     if (!HasApsOrGcol()) return;
+    if (std::exchange(isHeightOutdated_, false)) return; // the next comes in a millisecond
     if (pApsModel != nullptr) pApsModel->SetTemperature(temperatureFiltered);
 
     int position = 0;

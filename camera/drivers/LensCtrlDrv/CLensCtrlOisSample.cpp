@@ -38,10 +38,10 @@ int CLensCtrlOisDrv::I2CEventApsOis() {
     PELLUM_MESSAGE(debugLevel_, "%s: ois mode %u aps mode %u", NameGet(), oisMode, mode);
     oisPosition = it.position;
     if (IsSampled(mode)) {
+        apsReadState = ReadState::handled; // a loop that the sample switches is measured anew
         if (HasAps())
             RunAps(mode, it.withoutFudge.x, it.withoutFudge.y, 0, it.west, it.east, now,
                    CLensService::instance, oisDrive1, oisDrive2);
-        apsReadState = ReadState::handled;
     }
     pOisModel->UpdateTemperatureModel(temperatureFiltered);
     OisStep(it);

@@ -816,6 +816,45 @@ TEST_F(LensPlace, ALoopTakesOverALensThatFacesDownWhereItIs) {
     });
 }
 
+/// Its sensors count otherwise then.
+TEST_F(LensPlace, ALensDoesntSeemToJumpWhenTheChipsOwnLoopClosesOrOpens) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (kind.skill != Skill::closed_loop || kind.controllers.inner == 23) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                CLensCtrlDrv& loops = camera.loops();
+                camera.start();
+                loops.ApsModeSet(LC_APS_MODE_AUTO);
+                camera.run(300); // with the search for the stop
+                loops.ApsModeSet(LC_APS_MODE_GCOL);
+                camera.run(100);
+                loops.ApsModeSet(LC_APS_MODE_AUTO);
+                camera.run(30); // it swings farther than that while it is measured
+                EXPECT_EQ(loops.InnerLoopState(), CLensCtrlDrv::INNER_LOOP_SETTLING) << kind.name;
+                double most = 0;
+                for (int i = 0; i < 70; ++i) {
+                    const double measured = camera.height();
+                    camera.run(1);
+                    most = std::max(most, std::abs(camera.told() - measured));
+                }
+                EXPECT_LT(most, 5) << kind.name << ", closing";
+                EXPECT_EQ(loops.InnerLoopState(), CLensCtrlDrv::INNER_LOOP_CLOSED) << kind.name;
+
+                loops.ApsPositionSet(fixed(200));
+                camera.run(100);
+                loops.TimerEvent();
+                loops.ApsModeSet(LC_APS_MODE_GCOL); // while the chip measures
+                pellum::port::sleep(1);
+                loops.I2CEvent();
+                EXPECT_NEAR(camera.told(), camera.height(), 5) << kind.name << ", opening";
+            }
+            leave(kind);
+        }
+    });
+}
+
 TEST_F(LensPlace, ADistanceThatIsSetBeforeTheLoopIsTheSamePlaceAsLater) {
     with_lens([&] {
         for (const Kind& kind : kinds) {
