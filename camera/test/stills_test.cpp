@@ -76,6 +76,37 @@ TEST_F(Stills, ABurstGoesOnWhereTheSensorsLinkBroke) {
     expect_the_old_preview();
 }
 
+/// The frame before a burst is one of its pictures, too.
+TEST_F(Stills, EachOrderGivesItsPicturesWhateverElseIsOrderedAmidThem) {
+    it.stream.raw_buffers = 12;
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    const sCIspCmdChUnifiedBracketingParamsSet burst = {.count = 5};
+    const struct {
+        const char* name;
+        std::size_t pictures;
+        std::function<bool()> give;
+    } orders[] = {
+        {"still", 1, [&] { return bool(camera.ask<CISP_CMD_CH_CAPTURE_NOW>(wide)); }},
+        {"past", 1,
+         [&] {
+             return bool(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(
+                 wide, {.retain = 1, .mode = FRAME_SELECTION_NEWEST}));
+         }},
+        {"burst", 6,
+         [&] { return bool(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, burst)); }},
+    };
+    for (const auto& first : orders)
+        for (const auto& second : orders)
+            for (const int frames : {1, 4}) {
+                it.shots.clear();
+                ASSERT_TRUE(first.give() && it.stream.wait_for_pictures(frames));
+                const bool taken = second.give();
+                ASSERT_TRUE(it.stream.wait_for_pictures(20));
+                EXPECT_EQ(it.stills().size(), first.pictures + (taken ? second.pictures : 0))
+                    << first.name << ", then " << second.name << " after " << frames;
+            }
+}
+
 /// It waits for the exposure that is on its way, and its camera rests meanwhile.
 TEST_F(Stills, ABurstDoesntOutliveARest) {
     ASSERT_NO_FATAL_FAILURE(begin(3000));
