@@ -182,7 +182,8 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     watch.scanAngle = frame.scanAngle;
     scan = frame.scan;
     gravityLogAtReference = std::exchange(motion.logCount, 0);
-    frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
+    watch.hasBlurBands = blur_object(frame).has_value();
+    watch.hasBlurBands ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
     watch.referenceValid = true;
     const Scene seen = Scene::of(frame);
     const Scene searched = std::exchange(searched_, {}).value_or(seen);
@@ -320,7 +321,9 @@ bool FocusHint::DecideV2(const HintFrame& frame) {
     if (KeepsShaking() || Shakes()) marks.motionSeen = true;
     if (Shakes() || frame.panning) return false;
 
-    const bool byBlur = blur_object(frame).has_value();
+    // Blur may be measured only after the reference was laid: phase detection has just lost track,
+    // say. That alone is no change of scene.
+    const bool byBlur = watch.hasBlurBands && blur_object(frame).has_value();
     const bool changed = EnoughChanged([&](const Window& it, bool scoreStable, bool lumaStable) {
         if (byBlur) return BlurChanged(it, frame.conditions.video);
         return marks.motionSeen ||

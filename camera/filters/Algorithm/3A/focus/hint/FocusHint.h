@@ -64,6 +64,7 @@ class FocusHint {
     /// Starts again with each search.
     struct Watch {
         bool referenceValid = false;
+        bool hasBlurBands = false; ///< the reference has them, too
         u32 aeStableCount = 0, settleCount = 0, outOfBandCount = 0;
         u32 scoreStableCount = 0, lumaStableCount = 0;
         float scanAngle = 0;

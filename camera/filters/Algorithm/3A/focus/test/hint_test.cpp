@@ -27,9 +27,9 @@ struct Watcher {
             if (hint.GetFocusHint(frame)) return i;
         return 0;
     }
-    void show_blur(eBlurMObject object) {
+    void show_blur(eBlurMObject object, float extent = 0.3f) {
         for (sBlurMTileScores& tile : blur.tiles)
-            tile.blurExtent[object] = 0.3f;
+            tile.blurExtent[object] = extent;
     }
     void show_face(u16 side) {
         stats.faceAFWindow = 0;
@@ -262,6 +262,19 @@ TEST(Hint, AFaceWithoutABlurMeasurementIsWatchedByItsScores) {
     EXPECT_EQ(it.due_in(40), 0);
     it.show(250);
     EXPECT_NE(it.due_in(40), 0);
+}
+
+/// Phase detection has lost track, say.
+TEST(Hint, BlurThatIsMeasuredOnlyNowIsNoChange) {
+    Watcher it(HintVersion::v2, 15);
+    it.frame.version = HintVersion::v3;
+    it.show_blur(BLURM_DEFAULT);
+    EXPECT_EQ(it.due_in(30), 0);
+    it.show(250);
+    EXPECT_NE(it.due_in(40), 0);
+    it.due_in(20);
+    it.show_blur(BLURM_DEFAULT, 0.6f);
+    EXPECT_NE(it.due_in(30), 0) << "the new reference has it";
 }
 
 TEST(Hint, FiveOfEightReadingsNearOneGTurnTheOrientation) {
