@@ -95,8 +95,9 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
 void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
     if (!IsRepeatingIR()) return AePassOver(ir); // a host may choose its mode without a sequence
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
-    const u32 shutter = AdjustExposure(
-        ir.exposure, std::clamp(ir.vFrameSize, SensorConfig().frameLength, LongestFrame()));
+    const u32 lines = std::clamp(ir.vFrameSize, SensorConfig().frameLength, LongestFrame());
+    const u32 shutter = AdjustExposure(ir.exposure, lines);
+    const u16 gain = std::max(ir.gainAnalog, ic::unity);
     const auto concerned = [&](const sUpdateRow& row) {
         return row.Repeats() && row.tag->pattern == ir.ir.pattern;
     };
@@ -107,7 +108,11 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
     for (std::size_t i = 0; i < committed; ++i) {
         if (!queue[i].Repeats()) continue;
         queue.UpdatePut(queue[i]);
-        if (queue[i].exposure && concerned(queue[i])) queue[i].exposure->exposure = shutter;
+        if (queue[i].exposure && concerned(queue[i])) {
+            queue[i].exposure->exposure = shutter;
+            // A longer flood would start too soon behind the last short one.
+            queue[i].frameLength->v = std::max(queue[i].frameLength->v, lines);
+        }
         queue[i].tag->repeat = false;
     }
     for (std::size_t i = committed; i < queue.UpdateQueueSize(); ++i) {
@@ -118,6 +123,7 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
         if (!concerned(row)) continue;
         if (row.exposure) row.exposure->exposure = shutter;
         if (row.meta) row.meta->exposure.exposure = shutter;
+        if (row.gain) row.gain->gA = row.meta->gain.gA = gain; // it belongs to the new time
     }
 }
 

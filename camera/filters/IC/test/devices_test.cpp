@@ -116,7 +116,7 @@ struct Infrared : Capture {
                                    cold_flood = Projector::flood_current * 0xCC / 255;
     struct Light {
         std::uint32_t type, width, current;
-        double exposure, gain;
+        double exposure, gain, begin;
     };
 
     void lit(const std::function<void(RawCamera&, Results&)>& body) {
@@ -126,8 +126,12 @@ struct Infrared : Capture {
         };
         with_camera([&](RawCamera& camera) {
             cameras[0].listen([&](const chip::SensorFrame& frame) {
-                real[frame.number] = {projector->type, projector->mode.mode, projector->current(),
-                                      frame.exposure.seconds * 1e6, frame.exposure.analog_gain};
+                real[frame.number] = {projector->type,
+                                      projector->mode.mode,
+                                      projector->current(),
+                                      frame.exposure.seconds * 1e6,
+                                      frame.exposure.analog_gain,
+                                      double(frame.start) / 24 - frame.exposure.seconds * 1e6};
             });
             Results results(camera);
             camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
@@ -144,6 +148,7 @@ struct Infrared : Capture {
         const std::uint32_t pattern = frame->ae.strobePattern;
         const double time = frame->ae.integrationTimeUs;
         EXPECT_NEAR(time, light.exposure, 20) << frame->frameCount;
+        EXPECT_NEAR(frame->ae.gainAnalog / 256.0, light.gain, 0.01) << frame->frameCount;
         EXPECT_EQ(light.current, pattern == flood ? cold_flood : 0) << frame->frameCount;
         if (pattern != dark) {
             EXPECT_EQ(light.type, pattern) << frame->frameCount;
@@ -327,7 +332,7 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
         ir.vFrameSize = 2 * camera.Next()->ae.vFrameSize; // for the first frame alone
         for (std::uint32_t i = 0; i < 2; ++i) {
             ir.pair.masterFrames[i].exposure = (2 + i) * clocks_a_millisecond;
-            ir.pair.masterFrames[i].analogGain = 0x100;
+            ir.pair.masterFrames[i].analogGain = 0x400;
             ir.ir.irStrobe[i] = i == 0 ? flood : dots;
         }
         const std::uint64_t start = camera.Next()->timestamp;
@@ -345,6 +350,20 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
             EXPECT_THAT(watch(), testing::Contains(std::pair(pattern, milliseconds)));
             EXPECT_EQ(camera.Next()->ae.counter, ir.counter);
         }
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(real.at(camera.Next()->frameCount).gain, 1) << "as the new exposures want";
+
+        // A flood that grows keeps its distance from the last one.
+        ir.aeMode = AE_UPDATE_IR_REPEAT;
+        ir.bracketFrameCount = 1;
+        results.post(ir);
+        EXPECT_THAT(watch(), testing::ElementsAre(std::pair(flood, 2)));
+        ir.aeMode = AE_UPDATE_IR_EXPOSURE;
+        results.post(ir);
+        EXPECT_THAT(watch(), testing::ElementsAre(std::pair(flood, 4)));
+        const std::uint32_t last = camera.Next()->frameCount;
+        for (std::uint32_t i = last - 10; i < last; ++i)
+            EXPECT_GT(real.at(i + 1).begin - real.at(i).begin, 33'000) << i;
 
         ir.aeMode = AE_UPDATE_IR_CANCEL;
         results.post(ir);
