@@ -83,7 +83,13 @@ Solver::Choice Solver::Choose(u64 eit) const {
 }
 
 void Solver::SetParamsToMeetTargetEITPrimary(u64 eit, EITUpdateParams& set) {
-    const auto [mode, time, gain] = exposureMode == mode_manual ? Manual(eit) : Choose(eit);
+    auto [mode, time, gain] = exposureMode == mode_manual ? Manual(eit) : Choose(eit);
+    // The host's longest time may be less than a band, and gain makes up for the rest.
+    if (const u64 longest = limits.maxFlickerConstrainedITime;
+        mode != mode_manual && time > longest) {
+        gain = std::min<u64>(quotient(time * gain, longest), limits.maxHighAGC);
+        time = longest;
+    }
     exposureMode = mode;
     exposureAtLimit = mode == mode_manual || mode == mode_gain;
     atMaxFrame = mode == mode_manual ? time == limits.maxFrameTicks

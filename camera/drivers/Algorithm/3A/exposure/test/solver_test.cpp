@@ -51,16 +51,19 @@ TEST_F(Solving, NeitherSolverExceedsWhatTheHostAllows) {
     for (const u32 hertz : {50, 60})
         for (const u32 framesPerSecond : {30, 240})
             for (const u32 cap : {512, 4096})
-                for (const u32 leastGain : {256, 1024})
+                for (const auto& [leastGain, growingGain] :
+                     {std::pair(256u, 0u), {1024, 0}, {256, 512}})
                     for (const u32 longestUs : {4'000, 6'000, 17'000, 70'000}) {
                         SCOPED_TRACE(testing::Message()
                                      << hertz << " Hz, " << framesPerSecond << " fps, gain "
-                                     << leastGain << " to " << cap << ", " << longestUs << " us");
+                                     << leastGain << " to " << cap << ", growing to " << growingGain
+                                     << ", " << longestUs << " us");
                         sEITParams params = sensor_limits();
                         params.uVirtFrmHeight = params.uVirtFrmHeight * 30 / framesPerSecond;
                         params.uMaxVirtFrmHeight = 2 * params.uVirtFrmHeight;
                         params.uMaxHighAGC = cap;
                         limits.minAG = leastGain;
+                        limits.maxGainCapInIntegration = growingGain;
                         limits.flickerFreq = hertz << 16;
                         limits.Adopt(CONTEXT_SWITCH_CONFIG_NORMAL, params, nullptr);
                         limits.LimitIntegrationTime(limits.Ticks(longestUs));
