@@ -11,9 +11,9 @@ constexpr u16 middle_code = 127;
 constexpr int reference_reach = 32; ///< of a reference scan, before the reference position
 
 /// A scan that comes down from the last code takes the median of all windows: no quality reaches
-/// this floor.
-void tune_for_far_scan(MatrixFocusParameters& params) {
-    params.qualityFloor = 20000;
+/// this floor. A subject that is followed has to reach the usual one, or the others would decide.
+void tune_for_far_scan(MatrixFocusParameters& params, bool follows) {
+    if (!follows) params.qualityFloor = 20000;
     params.qualityPercentile = 75;
     params.selectPercent = 50;
     params.bestPosSelectMode = AF_SELECT_MEDIAN;
@@ -106,10 +106,8 @@ void Search::InitScanAfterJitter(const Optics& optics, Plan plan, Direction dire
 
     const bool restarts = plan == Plan::restartFromNear || plan == Plan::restartFromFar;
     const u16 far_from = run_.state.roiRestartEnabled ? 79 : 100;
-    // The floor is for all of a frame's windows; a single one's own curve might not reach it.
-    if (direction == down && !core_.FollowedWindow() &&
-        (restarts ? !modes_.referenceScan : optics.lensPosition >= far_from))
-        tune_for_far_scan(run_.params);
+    if (direction == down && (restarts ? !modes_.referenceScan : optics.lensPosition >= far_from))
+        tune_for_far_scan(run_.params, core_.FollowedWindow().has_value());
 
     if (plan == Plan::continueFromJitter) {
         std::ranges::copy(run_.probe.positions, scanPos.begin());

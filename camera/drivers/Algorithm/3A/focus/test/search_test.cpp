@@ -203,6 +203,24 @@ TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
         }
 }
 
+TEST(AdaptiveSearch, ALargeFaceOfLittleContrastDecidesByItsTiles) {
+    FocusRig rig(
+        {.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .afTileMode = true});
+    rig.UseEarlyOut();
+    FocusScene& scene = rig.scene;
+    const Subject face = {100, 0.4f};
+    scene.UseWindows(9);
+    scene.Place({200});
+    scene.window[4] = face;
+    scene.UseFaceWindow(4);
+    scene.UseGrid(0, 0, 0, 4);
+    scene.UseGrid(focus::face_grid, 4, 4, 1);
+    for (int row = 4; row < 8; ++row)
+        std::fill_n(&scene.cell[row][4], 4, face);
+    rig.MoveTo(220);
+    EXPECT_NEAR(rig.Search(), 100, 4);
+}
+
 /// In one window of nine, until so many frames have passed, or from then on.
 void show_face(FocusRig& rig, u32 frames, bool comes) {
     const u32 last = rig.scene.meta.frameCount + frames;
