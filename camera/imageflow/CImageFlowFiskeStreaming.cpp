@@ -107,7 +107,7 @@ void CImageFlowFiske::StartAlgoControl(std::size_t ch) const {
 }
 
 // Consumers start before the capture filter does. What general processing keeps running isn't
-// started again.
+// started again, but for the history, which goes by the stream's frame numbers and its pairing.
 int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     sImageFlowChDescr& channel = Channel(ch);
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
@@ -136,7 +136,7 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
     StartAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_FOD, FILTER_DPC, FILTER_TONECURVE});
     if (channel.gpActive)
-        StartAll(ch, {FILTER_PDEPROC, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO});
+        StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO});
     else
         StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN,
                       FILTER_VIO, FILTER_USERAGENT});

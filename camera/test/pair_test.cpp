@@ -8,6 +8,7 @@
 #include "camera/records/host/sections_for_depth.h"
 #include "camera/wire/properties.h"
 #include "chip/devices/scene/scene.h"
+#include "chip/host/camera/host_jobs.h"
 #include "pellum/link/CSharedMemory.h"
 
 namespace camera::test {
@@ -117,6 +118,21 @@ TEST_F(WholePair, ThePreviewsWhiteFollowsTheLightAlsoWhileTheOtherCameraMeasures
     ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}) &&
                 it.lead_with(tele) && it.pass(8));
     system.board.scene().light.kelvin = 3000;
+    ASSERT_TRUE(it.pass(60));
+    expect_alike(previews(wide).back(), previews(tele).back());
+    EXPECT_TRUE(it.stop());
+}
+
+/// Frames are counted anew, so the old stream's numbers must not hold the new one's white back.
+TEST_F(WholePair, ARestartBesideTheHostsJobsFollowsTheLight) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(it.pass(70) && it.lead_with(tele) && it.pass(8) && it.lead_with(wide) &&
+                it.pass(8));
+    chip::HostJobs jobs(camera, wide);
+    ASSERT_TRUE(jobs.start(GENERAL_PROCESSING_STRIP) && it.stop());
+    system.board.scene().light.kelvin = 3000;
+    for (chip::PreviewStream* const stream : {&it.cameras[wide].stream, &it.cameras[tele].stream})
+        ASSERT_TRUE(stream->configure(binned, 528, 378) && stream->start(8));
     ASSERT_TRUE(it.pass(60));
     expect_alike(previews(wide).back(), previews(tele).back());
     EXPECT_TRUE(it.stop());

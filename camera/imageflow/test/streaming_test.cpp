@@ -55,8 +55,9 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
                   "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent");
         EXPECT_EQ(
             that_say("START", flow, [&] { flow.Stream(0); }),
-            "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 PDE FDDcn ADDcn Vio AICam "
-            "VFlow SFlow LSC200 PDAF FiskeLensController");
+            "AFDualPrime FEStat00 VisionRes00 FOD DPC00 ToneCurve00 TimeMachine PDE FDDcn ADDcn "
+            "Vio AICam VFlow SFlow LSC200 PDAF FiskeLensController")
+            << "the history goes by each stream's own frame numbers";
         const std::string stopped = that_say("STOP", flow, [&] { flow.ChannelStop(0); });
         for (const char* const kept : {"TimeMachine", "UserAgent", "Sink"})
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));
