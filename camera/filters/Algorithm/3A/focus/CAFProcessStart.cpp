@@ -106,7 +106,7 @@ void CAFProcess::EvaluateHint() {
             NewSearch(true);
     } else if (pdaf.muteFocusHint) {
         PutSearchOff();
-    } else {
+    } else if (!stream.panning) { // what was put off waits for the pan's end
         NewSearch(false);
     }
 }
@@ -119,7 +119,7 @@ void CAFProcess::PutSearchOff() {
     if (++delay.frames < state.hint.tuning.mutedFrameLimit) {
         stream.trigger = false;
         if (pdaf.searchPosCount != 0 && free) NewSearch(true);
-    } else if (delay.requestSum == 0 || free) {
+    } else if (free || (delay.requestSum == 0 && !stream.panning)) {
         NewSearch(delay.requestSum != 0);
     }
 }

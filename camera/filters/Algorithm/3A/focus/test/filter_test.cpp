@@ -476,6 +476,26 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
     });
 }
 
+TEST_F(FocusFilter, ASearchThatPhaseDetectionHasPutOffWaitsForAPansEnd) {
+    with_station([](AFStation& it) {
+        Hand hand(it);
+        keep_sharp(it, 100);
+        for (const bool unmutes : {false, true}) {
+            CPDAFResult& phase = it.wide.expect_phase(Status::NO_DATA);
+            phase.muteFocusHint = 1;
+            it.wide.scene.Place({unmutes ? 100.f : 200.f});
+            EXPECT_EQ(hand.frames_to_start(false, 14), 0u);
+            EXPECT_EQ(hand.frames_to_start(true, 11), 0u);
+            ASSERT_TRUE(it.wide.result.panning);
+            phase.muteFocusHint = !unmutes;
+            EXPECT_EQ(hand.frames_to_start(true, 9), 0u);
+            EXPECT_NE(hand.frames_to_start(false, 12), 0u) << unmutes;
+            it.finish();
+            it.pass(12);
+        }
+    });
+}
+
 /// What a host can ask for, and which has to wait while no search can start.
 const std::function<void(AFStation&)> requests[] = {
     [](AFStation& it) { it.filter->FocusNow(0, {.lock = 1, .time = 5000, .id = 2}); },
