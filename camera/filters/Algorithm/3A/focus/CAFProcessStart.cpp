@@ -45,7 +45,11 @@ void CAFProcess::Hint() {
     }
     if (stream.suspended || InBracket() || BeforeBracket()) {
         forgetPartner();
-        state.ResetFocusHintParams();
+        // A search that was nearly due is due behind the burst. One that runs sees for itself.
+        if (state.Searches())
+            state.ResetFocusHintParams();
+        else
+            state.hint.Pause();
     }
     if (multi.enabled && (meta.masterCam == 1 || state.channel == WIDE_CAM_CH))
         all.masterExposureStable = exposure_rests(meta);

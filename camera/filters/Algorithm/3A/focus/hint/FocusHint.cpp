@@ -96,6 +96,10 @@ void FocusHint::ResetFocusHintParams() {
     hasSceneChanged_ = false;
 }
 
+void FocusHint::Pause() {
+    watch = {.referenceValid = watch.referenceValid, .scanAngle = watch.scanAngle, .lock = {}};
+}
+
 void FocusHint::BeginFrame(const HintFrame& frame) {
     if (frame.version == HintVersion::v3)
         tuning.UpdateFocusHintTuningV3(frame.conditions);

@@ -81,8 +81,10 @@ class FocusHint {
 
     /// Tunes itself, and answers whether a search is due.
     bool GetFocusHint(const HintFrame& frame);
-    /// After a search that somebody else has started, and during a pause.
+    /// After a search that somebody else has started.
     void ResetFocusHintParams();
+    /// While nothing is watched. The sharp picture stays the reference.
+    void Pause();
 
     HintTuning tuning;
     Motion motion;

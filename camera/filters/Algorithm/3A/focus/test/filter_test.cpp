@@ -277,6 +277,24 @@ TEST_F(FocusFilter, ASearchRestsDuringABurstAndGoesOnBehindIt) {
     });
 }
 
+TEST_F(FocusFilter, ASubjectThatChangesJustBeforeABurstIsSharpBehindIt) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.wide.expect_phase(Status::NO_DATA).muteFocusHint = 1;
+        for (const unsigned frames : {5, 16}) { // then the search is due, but put off
+            const float subject = frames == 5 ? 200 : 100;
+            it.wide.scene.Place({subject});
+            EXPECT_EQ(it.frames_to_start(frames), 0u);
+            it.wide.meta.ae.bracketingCapture = 1;
+            it.pass(3);
+            it.wide.meta.ae.bracketingCapture = 0;
+            EXPECT_NE(it.frames_to_start(), 0u) << frames;
+            EXPECT_NEAR(it.finish(), subject, 2);
+            it.pass(12);
+        }
+    });
+}
+
 TEST_F(FocusFilter, ABracketAndAHeldLensEndForOthersWithTheCameraThatHadThem) {
     with_station([](AFStation& it) {
         it.both = true;
