@@ -235,9 +235,9 @@ void CAFProcess::DriveSlave() {
     if (HasPositionSensor()) TakeFocusSync();
     stream.singleRoiType = core.GetSingleAFRoiType();
     if (stream.counter == 0) CatchUp();
-    // The first frame after the master's end doesn't know yet where that has been. A bracket would
-    // be taken on the way.
-    const bool starts = !RestsForBracket() && multi.slaveSearchPending &&
+    // The first frame after the master's end doesn't know yet where that has been. A burst's or a
+    // flash's photographs would be taken on the way.
+    const bool starts = !RestsForBracket() && !Flashes() && multi.slaveSearchPending &&
                         ++multi.slaveFrames >= 2 && StartSlaveSearch();
     const bool steps = (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && MayStep()) ||
                        all.updateSuspended;
@@ -306,7 +306,7 @@ void CAFProcess::DriveSlaveOneShot() {
 bool CAFProcess::DriveFollow() {
     const bool busy = multi.slaveOneShotPending || multi.slaveSearchPending || multi.followRunning;
     // A master that has come to rest won't ask again.
-    if (!RestsForBracket() && !busy && std::exchange(multi.followRequest, false) &&
+    if (!RestsForBracket() && !Flashes() && !busy && std::exchange(multi.followRequest, false) &&
         has_range(state.slave.sync)) {
         core.FollowPositionSet(u16(logical_position(state.slave.sync, 0)), switches.filterBank);
         multi.followRunning = true;

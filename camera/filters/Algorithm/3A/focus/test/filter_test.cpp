@@ -991,12 +991,18 @@ TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusB
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
         make_pair(it, {150, 170, 130});
+        it.tele.scene.Place({150});
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
         sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = 1};
         it.filter->FocusNowHintPreFlashFWGet(0, &asked);
         it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
         it.wide.meta.af.flashFocusCanStart = 1;
         EXPECT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone; }), 0u);
+        it.pass(20);
+        EXPECT_THAT(it.tele.path, testing::IsEmpty()) << "the photograph is being taken";
+        it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
+        it.pass(40);
+        EXPECT_NEAR(it.tele.lens(), 150, 2);
 
         it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
         it.filter->ChannelStop(1);
