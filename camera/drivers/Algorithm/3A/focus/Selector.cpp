@@ -63,11 +63,16 @@ template <typename T, std::size_t rows>
 Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count, Choice choice,
                  bool reject_ends, std::array<PerPlace<T>, rows>& qualities, auto curve_of) {
     Verdict<T> best = {.place = u8(place), .series = u8(choice.first)};
+    bool best_fits = false;
     for (std::size_t series = 0; series < rows; ++series) {
         const T quality = qualities[series][place] =
             series < series_count ? quality_of(curve_of(series), it.scan.positions, reject_ends)
                                   : 0;
-        if (series < choice.first || series > choice.last || !(quality > best.quality)) continue;
+        if (series < choice.first || series > choice.last || !(quality > 0)) continue;
+        // A filter that reads 0 beside its peak has the best quality, but no Gaussian fits it.
+        const bool fits = reject_ends || PeakPredictGauss(curve_of(series), it.scan.positions) != 0;
+        if (std::pair(fits, quality) <= std::pair(best_fits, best.quality)) continue;
+        best_fits = fits;
         best.quality = quality;
         best.series = u8(series);
     }

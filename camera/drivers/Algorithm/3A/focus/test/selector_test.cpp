@@ -90,6 +90,18 @@ TEST(TensorFocus, AWindowTakesItsBestFilterUnlessForVideo) {
     EXPECT_EQ(rig.Search(), 90);
 }
 
+TEST(TensorFocus, AFilterThatSeesOnlyThePeakDoesNotSilenceItsWindow) {
+    FocusRig rig(bank_modes);
+    use_matrix(rig, 12, {200, 0.2f});
+    rig.scene.window[0] = {96};
+    rig.around = [&](const auto& work) {
+        rig.scene.WindowStats(0).filters.raw_7x1_hfir[AF_STAT_B] =
+            sStatSum::of(rig.lens == 96 ? 1'000'000 : 0);
+        work();
+    };
+    EXPECT_NEAR(rig.Search(), 96, 1);
+}
+
 TEST(TensorFocus, AFaceOrTheMastersWindowPicksItsOwnSubject) {
     for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
         FocusRig rig(modes);
