@@ -53,8 +53,10 @@ void CAFProcess::Hint() {
     }
     if (multi.enabled && (meta.masterCam == 1 || state.channel == WIDE_CAM_CH))
         all.masterExposureStable = exposure_rests(meta);
-    // What it sees of a lens that the host holds would be its reference afterwards.
-    if (stream.suspended || InBracket() || Flashes() || all.updateSuspended) return;
+    // What it sees of a lens that the host holds would be its reference afterwards. And a search
+    // that is due while none may start would be forgotten.
+    if (stream.suspended || InBracket() || Flashes() || all.updateSuspended || all.hold.frames != 0)
+        return;
 
     hinting.flashSetUp = hinting.flashStarted = false;
     hinting.refocus = AskHint();

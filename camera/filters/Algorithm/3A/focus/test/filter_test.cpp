@@ -326,6 +326,17 @@ TEST_F(FocusFilter, NoSearchStartsWhileAFlashWaitsForItsExposure) {
         EXPECT_EQ(it.frames_to_start(20), 0u);
         it.wide.meta.flash.active = 0;
         EXPECT_EQ(it.frames_to_start(), 1u);
+        it.finish();
+
+        it.filter->FocusNow(0, {.id = 3});
+        it.frames_to_start();
+        it.finish();
+        it.pass(12);
+        it.wide.scene.Place({200});
+        it.pass(8);
+        it.write(0x736, 1);
+        EXPECT_EQ(it.frames_to_start(9), 0u);
+        EXPECT_NE(it.frames_to_start(), 0u) << "no flash has come";
     });
 }
 
