@@ -110,8 +110,9 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
         queue.UpdatePut(queue[i]);
         if (queue[i].exposure && concerned(queue[i])) {
             queue[i].exposure->exposure = shutter;
-            // A longer flood would start too soon behind the last short one.
-            queue[i].frameLength->v = std::max(queue[i].frameLength->v, lines);
+            // A longer flood would start too soon behind a short one.
+            if (queue[i].projector->infrared.pattern == ir.ir.pattern)
+                queue[i].frameLength->v = std::max(queue[i].frameLength->v, lines);
         }
         queue[i].tag->repeat = false;
     }

@@ -346,9 +346,12 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
             ir.ir.pattern = pattern;
             ir.exposure = milliseconds * clocks_a_millisecond;
             ++ir.counter;
+            const std::uint64_t before = camera.Next()->timestamp;
             results.post(ir);
             EXPECT_THAT(watch(), testing::Contains(std::pair(pattern, milliseconds)));
-            EXPECT_EQ(camera.Next()->ae.counter, ir.counter);
+            const auto frame = camera.Next();
+            EXPECT_EQ(frame->ae.counter, ir.counter);
+            EXPECT_NEAR(double(frame->timestamp - before) / 200'020, 11, 0.1);
         }
         for (int i = 0; i < 2; ++i)
             EXPECT_EQ(real.at(camera.Next()->frameCount).gain, 1) << "as the new exposures want";
