@@ -585,15 +585,22 @@ TEST_F(WholePair, PhotographsTogetherThoughOneIsStartedAfterTheOrderToRunInStep)
         return one.configure(binned, 528, 378) && one.set_output(one.still, 528, 378) &&
                one.start(8);
     };
-    const auto order = [&] {
-        return camera.start(1 << wide) && camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1});
+    constexpr std::uint32_t both = 1 << wide | 1 << tele;
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    const auto order = [&](bool withinSession = false) {
+        return camera.start(1 << wide) &&
+               (!withinSession || camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session)) &&
+               camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}) &&
+               (!withinSession || camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
     };
-    for (const bool streams : {false, true}) {
-        ASSERT_TRUE(order() && (!streams || (stream(wide) && it.pass(5))) &&
+    for (const auto& [streams, withinSession] :
+         {std::pair(false, false), {true, false}, {false, true}}) {
+        ASSERT_TRUE(order(withinSession) && (!streams || (stream(wide) && it.pass(5))) &&
                     camera.start(1 << tele) && (streams || stream(wide)) && stream(tele));
         for (const std::uint16_t ch : {wide, tele})
             ASSERT_TRUE(camera.ask<CISP_CMD_CH_MIN_FRAME_SKIPPING_RATIO>(ch, {.value = 1}));
-        ASSERT_TRUE(it.lead_with(wide) && it.pass(10) && it.snapshot()) << streams;
+        ASSERT_TRUE(it.lead_with(wide) && it.pass(10) && it.snapshot()) << streams << withinSession;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
         EXPECT_TRUE(it.cameras[tele].stream.stop() && it.pass(20)) << "its history holds it up";
         EXPECT_TRUE(it.cameras[wide].stream.stop() && camera.stop());

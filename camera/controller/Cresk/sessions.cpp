@@ -14,9 +14,16 @@ int CDSControllerCresk::EnableMultiCamSession(bool enable,
                                               const sCIspCmdMultiCamSessionCreate* create) {
     if (enable && hAlgoControl == nullptr)
         return Refuse(channelInfo[0], "a session needs a started camera");
+    const auto joined = groups.joined;
     CDSControllerBase::EnableMultiCamSession(enable, create);
-    // Cameras that are still in step go on sharing the pipeline until they leave it.
-    if (!enable) return GroupsAnnounce(nullptr) | (msSyncActive ? 0 : StepEnd());
+    if (!enable) {
+        const int rc = GroupsAnnounce(nullptr);
+        if (!msSyncActive) return rc | StepEnd();
+        // Cameras that are still in step go on sharing the pipeline until they leave it, also with
+        // one that is set up later.
+        groups.joined = joined;
+        return rc;
+    }
     DataRatesLog(create->chMask);
     groups.activeChMask = create->chMask;
 
