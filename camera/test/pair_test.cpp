@@ -740,6 +740,26 @@ TEST_F(WholePair, AFlashLightsBoth) {
     EXPECT_TRUE(it.pass(8) && it.snapshot() && it.stop());
 }
 
+/// No frame has told of the burst, nor of the flash, which still waits for the strobe's rest.
+TEST_F(WholePair, PhotographsOfBothFollowABurstOrFlashThatIsWithdrawn) {
+    constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+    system.board.isp().set_detail(chip::Detail{24});
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+        wide, {.header = both, .count = 3, .values = {-256, 0, 256}, .historyEnable = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide) && camera.ask<CISP_CMD_CH_AE_START>(wide) &&
+                it.pass(8));
+    EXPECT_TRUE(photograph(wide, true));
+
+    system.board.scene().light.lux = 0.2;
+    ASSERT_TRUE(it.pass(20) && it.flash());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+        wide, {.header = both, .delay = 40, .maxLoad = 0x10000}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AWB_STOP>(wide) && camera.ask<CISP_CMD_CH_AWB_START>(wide) &&
+                it.pass(8));
+    EXPECT_TRUE(photograph(wide, true) && it.pass(8) && it.flash() && it.stop());
+}
+
 TEST_F(WholePair, PhotographsAreAsBrightWhoeverLeads) {
     constexpr sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     system.board.isp().set_detail(chip::Detail{24});

@@ -5,6 +5,7 @@
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/devices/CStrobeDriver.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/wire/properties.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -237,5 +238,7 @@ int CDSControllerBase::AEEnable(std::size_t ch, bool on) {
     if (on) return chDescr.hAE->ChannelStart(ch);
     const int rc = chDescr.hAE->ChannelStop(ch, PELLUM_FOR_EVER);
     chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
+    // Or the history would wait for the frames of a burst or flash that was still to begin.
+    if (RunsInStep(ch)) hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0);
     return rc;
 }

@@ -6,6 +6,7 @@
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/wire/properties.h"
 
 using camera::must, camera::unit_ratio;
@@ -36,7 +37,11 @@ sCIspColorCalRatios with_dual_calibration(sCIspColorCalRatios ratios, const sCIC
 int CDSControllerBase::AWBEnable(std::size_t ch, bool on) {
     Channel& chDescr = channelInfo[ch];
     chDescr.awbEnabled = on;
-    if (!on) chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
+    if (!on) {
+        chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
+        // Or the history would wait for the frames of a flash that was still to begin.
+        if (RunsInStep(ch)) hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0);
+    }
     if (chDescr.hAWB == nullptr) return 0;
     const int rc =
         on ? chDescr.hAWB->ChannelStart(ch) : chDescr.hAWB->ChannelStop(ch, PELLUM_FOR_EVER);
