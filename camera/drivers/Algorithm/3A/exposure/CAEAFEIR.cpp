@@ -29,7 +29,10 @@ u32 CAEAFEIR::VsizeToFrameRate(u32 lines) const {
 
 bool CAEAFEIR::PropertyWrite(u32 id, u32 value) {
     // One that a bracket has kept back would shine when nobody wants light any more.
-    if (id == AE_PROPERTY_MODE) irMeta.irDoubletPending = false;
+    if (id == AE_PROPERTY_MODE) {
+        irMeta.irDoubletPending = false;
+        irMeta.litByNeed &= value == s.aeMode;
+    }
     if (id == AE_PROPERTY_IR_MIN_EXPOSURE)
         settings.irMinExposureUs = value;
     else if (id == AE_PROPERTY_IR_FORCE_TYPE_5)
@@ -137,18 +140,21 @@ void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set, u32 beforeUs) const {
 
 void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
     const Limits& limits = s.limits;
-    if (s.holdExposure && eit != 0) {
-        irMeta.irGainedExposure = float(limits.Microseconds(eit));
-        irMeta.irMetered = irMeta.irTarget;
-    }
     const u32 longest =
         std::min(limits.Microseconds(limits.maxITimeAtMaxFrame), limits.maxIntegrationTimeUs);
     const u32 shortest = settings.irMinExposureUs != 0 ? settings.irMinExposureUs
                                                        : limits.Microseconds(limits.minEIT);
     const sAEMetaData* const applied = curMeta != nullptr ? &curMeta->ae : nullptr;
+    u32 pattern = applied != nullptr ? applied->strobePattern : strobe_dark;
+    if (s.holdExposure && eit != 0) {
+        // Below the shortest time the law would take the light away.
+        irMeta.irGainedExposure = float(std::max(limits.Microseconds(eit), shortest));
+        irMeta.irMetered = irMeta.irTarget;
+        // It was found with that light, which has ended with its stream.
+        if (irMeta.litByNeed) pattern = strobe_flood;
+    }
     irMeta.calculateNextSettings(
-        s.aeMode, applied != nullptr ? applied->strobePattern : strobe_dark,
-        {shortest, longest, std::min(LitLimit(), longest), limits.maxHighAGC});
+        s.aeMode, pattern, {shortest, longest, std::min(LitLimit(), longest), limits.maxHighAGC});
     if (IsLit()) irMeta.next.time = std::min(irMeta.next.time, LitLimit());
 
     set.exposure = limits.RoundedTicks(irMeta.next.time);

@@ -17,6 +17,7 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
         illumLevel = light ? full_light : 0;
     };
     const bool lit = pattern == strobe_flood;
+    litByNeed = false;
 
     switch (mode) {
     case ir_mode_unlit:
@@ -48,6 +49,7 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
         } else {
             choose(wanted, lit ? limits.longestLit : limits.longest, lit);
         }
+        litByNeed = illumLevel != 0;
     }
     if (mode != ir_mode_prepare) second.reset();
     ++irIterations;

@@ -54,6 +54,7 @@ struct irAEMetaData {
     // --- what the law has chosen ---
     InfraredExposure next = {};
     u16 illumLevel = 0;
+    bool litByNeed = false;                 ///< and not by the mode
     std::optional<InfraredExposure> second; ///< for the next bracket
     bool irDoubletPending = false, irDoubletTagged = false;
     u32 irIterations = 0;

@@ -191,6 +191,7 @@ void AEChannel::Run(Purpose purpose) {
     if (hold && IsDue()) {
         pCAE->EstimateCurrentBrightness();
         SendDue();
+        PreExposureControlProcess();
     } else {
         if (hold && bFirstFrame) { // the host has set it before
             pCAE->StoreAEParams(lock->held);

@@ -1100,6 +1100,33 @@ TEST_F(ExposureFilter, ALockKeepsTheExposureWhileTheProjectorComesAndGoes) {
     });
 }
 
+TEST_F(ExposureFilter, AnExposureThatIsLockedWithItsLightComesBackWithIt) {
+    with<InfraredStation>(1, [](InfraredStation& it) {
+        const auto& shown = it.scene.meta.ae;
+        const auto restart = [&] {
+            it.Stop();
+            it.scene.meta.ae.strobePattern = 0;
+            it.Start();
+            it.Frames(8);
+        };
+        ASSERT_EQ(it.filter.OperationModeSet(it.ch, AE_MODE_NORMAL, true), 0);
+        it.Frames(8);
+        ASSERT_EQ(shown.strobePattern, 3);
+        it.scene.lux = 2000; // what the light gives
+        it.Frames(8);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        const u32 held = shown.exposure;
+        for (int stream = 0; stream < 2; ++stream) {
+            restart();
+            EXPECT_EQ(shown.strobePattern, 3);
+            EXPECT_NEAR(shown.exposure, held, held / 100);
+        }
+        ASSERT_EQ(it.filter.OperationModeSet(it.ch, eAEMode{exposure::ir_mode_unlit}, true), 0);
+        restart();
+        EXPECT_EQ(shown.strobePattern, 0) << "nobody wants light any more";
+    });
+}
+
 TEST_F(ExposureFilter, NothingLeavesTheProjectorOnBehindAnIdentification) {
     machine.limit_time(std::chrono::hours(10));
     with<InfraredStation>(1455, [](InfraredStation& it) {
