@@ -311,6 +311,8 @@ class CAEAFE : public CObject {
     Steps PlanSteps(u64 reference, Latencies latencies, bool keepConfiguration);
     u64 Allowed(u64 eit) const;
     u32 Solve(u64 eit, EITUpdateParams& set);
+    /// Without one the limits decide.
+    std::optional<u32> TableInUse() const;
     /// False when too many requests are on their way.
     bool Request(Steps steps, u64 reference, Latencies latencies);
     void LogIteration(bool hold) const;

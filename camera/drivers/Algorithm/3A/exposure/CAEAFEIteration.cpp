@@ -272,21 +272,27 @@ u64 CAEAFE::Allowed(u64 eit) const {
     return bounded(eit, at(s.aeLockEVMin), at(s.aeLockEVMax));
 }
 
+std::optional<u32> CAEAFE::TableInUse() const {
+    if (s.solver.exposureMode == mode_manual) return {}; // which no table knows of
+    if (s.tables[table_preview].mode != table_mode_built_in) return table_preview;
+    if (s.tableType == CAE_TABLE_NONE) return {};
+    return s.tableType;
+}
+
 /// Answers the ratio by which the sensor gets less than the EIT.
 u32 CAEAFE::Solve(u64 eit, EITUpdateParams& set) {
     constexpr u32 startUpFrames = 14;
     u32 ratio = s.ev0Ratio;
     eit = s.evMinus.EVMinuAdjustment(Allowed(eit), s.limits.pixelClock, ratio,
                                      curMeta->frameCount - 1 < startUpFrames);
-    const bool previewTable = s.tables[table_preview].mode != table_mode_built_in;
-    const bool byHand = s.solver.exposureMode == mode_manual; // which no table knows of
-    if (byHand || (!previewTable && s.tableType == CAE_TABLE_NONE)) {
+    const std::optional<u32> table = TableInUse();
+    if (!table) {
         SetParamsToMeetTargetEIT(eit, set, 0);
         return ratio;
     }
-    s.solver.ByTable(eit, previewTable ? u32{table_preview} : s.tableType, set);
+    s.solver.ByTable(eit, *table, set);
     s.Solved(set);
-    const bool lengthCounts = previewTable && s.board.frame_length_needs_time &&
+    const bool lengthCounts = table == table_preview && s.board.frame_length_needs_time &&
                               curMeta->channel < 2 && set.vFrameSize != Running().vFrameSize;
     if (!TimeChanges(set) && !s.limits.paramsChanged && !lengthCounts) set.request = request_gains;
     return ratio;

@@ -230,9 +230,8 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData& meta, u64 eit, sAEMetaDataExt& 
         settle(s, meta, ae);
         eit = s.target.exposureBiasRatio * eit >> 8;
         eit = s.limits.Limited(s.evMinus.evMinusEnable ? gain_for(eit, s.ev0Ratio) : eit);
-        if (s.tables[table_preview].mode != table_mode_built_in &&
-            s.solver.exposureMode != mode_manual)
-            s.solver.ByTable(eit, table_preview, set);
+        if (const std::optional<u32> table = TableInUse())
+            s.solver.ByTable(eit, *table, set);
         else
             SetParamsToMeetTargetEIT(eit, set, 0);
         set.currentEIT = ComputeEIT(set, s.ev0Ratio);

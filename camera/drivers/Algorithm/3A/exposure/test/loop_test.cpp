@@ -382,6 +382,16 @@ TEST(ExposureLoop, AHeldExposureHasAShortOneInAStreamOfTwo) {
     EXPECT_NEAR(double(rig.result.sifrShutter) / rig.result.exposure, 0.25, 0.01);
 }
 
+TEST(ExposureLoop, AHeldExposureKeepsToTheTableInUse) {
+    Rig rig(100);
+    rig.core.PropertyWrite(AE_PROPERTY_TABLE_TYPE, 14);
+    rig.Frames(30);
+    const u32 found = rig.scene.meta.ae.exposure;
+    rig.Intake();
+    rig.core.GetMetaDataExpBias(rig.scene.meta, rig.core.CurrentEIT(), rig.result, nullptr, true);
+    EXPECT_NEAR(rig.result.exposure, found, found / 50);
+}
+
 TEST(ExposureSettings, StartAsAtPowerOn) {
     SmallScene scene;
     CAEAFE core("AE", nullptr, scene);
