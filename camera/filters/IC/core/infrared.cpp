@@ -110,9 +110,12 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
         queue.UpdatePut(queue[i]);
         if (queue[i].exposure && concerned(queue[i])) {
             queue[i].exposure->exposure = shutter;
-            // A longer flood would start too soon behind a short one.
-            if (queue[i].projector->infrared.pattern == ir.ir.pattern)
-                queue[i].frameLength->v = std::max(queue[i].frameLength->v, lines);
+            // A longer flood would start too soon behind a short one. In step the frame has been
+            // shortened to be over before the next pulse, so its own length is what counts.
+            u32& length = queue[i].frameLength->v;
+            if (queue[i].projector->infrared.pattern == ir.ir.pattern &&
+                lines > exposure.irFrameAlone.value_or(length))
+                length = std::max(length, lines);
         }
         queue[i].tag->repeat = false;
     }

@@ -1066,6 +1066,39 @@ TEST_F(LitPair, ABurstIsOfOneMomentAndLeavesNothingBehind) {
         0);
 }
 
+TEST_F(LitPair, ANewExposureInAProjectorsSequenceMissesNoPulse) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results infrared(*camera[1]);
+            start();
+            pass(2);
+            static sAEMetaDataExt ae = {};
+            ae.aeMode = AE_UPDATE_IR_REPEAT;
+            ae.updateFlags = AE_REQUEST_INFRARED;
+            ae.bracketFrameCount = 1;
+            ae.ir.irStrobe[0] = ae.ir.pattern = STROBE_TYPE_FLOOD;
+            ae.vFrameSize = seen[1].back().lines + 20; // it knows of no pair
+            ae.gainAnalog = 256;
+            EITUpdateParams& frame = ae.pair.masterFrames[0];
+            frame.vFrameSize = ae.vFrameSize;
+            frame.exposure = 162'000;
+            frame.analogGain = ae.gainAnalog;
+            infrared.post(ae);
+            pass(4);
+            expose(3000, 256);
+            pass(6), forget();
+            ae.aeMode = AE_UPDATE_IR_EXPOSURE;
+            ae.exposure = 324'000;
+            infrared.post(ae);
+            pass(6);
+            EXPECT_NEAR(seen[1].back().microseconds, 2000, 30);
+            const double pulses = sent[0].begin()->second.period_seconds;
+            for (const auto& [time, it] : sent[1])
+                EXPECT_LT(it.period_seconds, pulses) << it.number;
+        },
+        0);
+}
+
 /// The next stream counts anew.
 TEST_F(LitPair, AProjectorsSequenceEndsWithItsCamerasStream) {
     with_pair<CImageCaptureFiskeDualFront>(
