@@ -97,7 +97,10 @@ void FocusHint::ResetFocusHintParams() {
 }
 
 void FocusHint::Pause() {
-    watch = {.referenceValid = watch.referenceValid, .scanAngle = watch.scanAngle, .lock = {}};
+    watch = {.referenceValid = watch.referenceValid,
+             .hasBlurBands = watch.hasBlurBands,
+             .scanAngle = watch.scanAngle,
+             .lock = {}};
 }
 
 void FocusHint::BeginFrame(const HintFrame& frame) {

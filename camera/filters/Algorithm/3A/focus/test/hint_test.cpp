@@ -244,6 +244,8 @@ TEST(Hint, TheThirdVersionGoesByTheWatchedWindowsBlurAlone) {
         it.show(250);
         it.show_blur(other);
         EXPECT_EQ(it.due_in(30), 0);
+        it.hint.Pause();
+        EXPECT_EQ(it.due_in(30), 0) << "the reference has kept its blur";
         it.show_blur(watched);
         EXPECT_EQ(it.due_in(30), 5);
     }
