@@ -69,6 +69,8 @@ void CAFProcess::Hint() {
 
 bool CAFProcess::AskHint() {
     const bool tele = state.channel == TELE_CAM_CH;
+    // Before its first step, a search that the host has asked for hasn't measured anything.
+    const bool begun = core.IsPeakTrackingFocusInProcess() || !core.CanSetOneShotSearchPositions();
     HintFrame frame = {.version = !switches.hintV2                  ? HintVersion::v1
                                   : switches.blur && stream.hasBlur ? HintVersion::v3
                                                                     : HintVersion::v2,
@@ -91,6 +93,7 @@ bool CAFProcess::AskHint() {
                        .rear = state.channel <= 1,
                        .searching = state.Searches(),
                        .phaseInProcess = core.IsPDAFInProcess(),
+                       .measured = begun && MayStep(),
                        .lock = wishes.focusNow.lock != 0,
                        .panning = stream.panning,
                        .exposureStable =

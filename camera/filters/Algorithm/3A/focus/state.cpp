@@ -105,6 +105,7 @@ void sCAFCameraFocusState::ContinuousSet(bool on) {
 void sCAFCameraFocusState::SearchWholeRange() {
     const auto count = static_cast<aaa::u16>(std::exchange(plan.whole.count, 0));
     core.SetSearchPosition(plan.whole.table.data(), count);
+    hint.ResetFocusHintParams();
 }
 
 bool sCAFCameraFocusState::EndSlaveSearch() {

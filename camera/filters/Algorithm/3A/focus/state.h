@@ -199,7 +199,8 @@ struct sCAFCameraFocusState {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
     }
     bool PhaseLeads() const { return phase.active && pdaf.status != PDAF::Status::NO_DATA; }
-    /// Phase detection may have named the last search's positions. Otherwise it changes nothing.
+    /// Before a search that the host asks for. Phase detection may have named the last one's
+    /// positions, and the hint may have seen that in other windows.
     void SearchWholeRange();
     /// Before any other search. Answers whether the camera has got positions of its own back.
     bool EndSlaveSearch();

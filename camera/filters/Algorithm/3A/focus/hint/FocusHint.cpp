@@ -73,7 +73,7 @@ bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
     if (is_busy(frame) || (first && frame.phaseInProcess)) {
-        if (frame.searching) {
+        if (frame.searching && frame.measured) {
             const Scene seen = Scene::of(frame);
             if (!searched_) searched_ = seen;
             hasSceneChanged_ |= !searched_->IsLike(seen);

@@ -40,6 +40,7 @@ struct HintFrame {
     std::optional<_sVector3d> gravity = {};
     bool rear = true;
     bool searching = false, phaseInProcess = false; ///< the core is
+    bool measured = true;                           ///< by the search
     bool lock = false, panning = false, exposureStable = true;
     u64 now = 0;
     Interval scan = {};  ///< the last

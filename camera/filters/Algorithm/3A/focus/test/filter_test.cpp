@@ -664,6 +664,28 @@ TEST_F(FocusFilter, ContrastTakesOverWhenBlurIsNoLongerMeasured) {
     });
 }
 
+/// The frames under way still have the windows of before.
+TEST_F(FocusFilter, ATapWithItsOwnWindowsIsSearchedForOnce) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.filter->PDAFEnable(0, true);
+        it.write(AF_PROPERTY_KEEP_CONTINUOUS, 1);
+        for (const u16 side : {128, 64, 32}) {
+            if (side != 128) { // amid another search
+                it.wide.scene.Place({float(side)});
+                ASSERT_NE(it.frames_to_start(), 0u);
+                it.pass(5);
+            }
+            it.write(AF_PROPERTY_DEFER_ONE_SHOT, side == 32); // it waits for that one's end
+            it.filter->OneShot(0, true);
+            it.pass();
+            it.wide.scene.Header().afWindowSize[0] = {side, side};
+            EXPECT_NE(it.finish(), -1);
+            EXPECT_EQ(it.frames_to_start(40), 0u) << side;
+        }
+    });
+}
+
 TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::NO_DATA);
