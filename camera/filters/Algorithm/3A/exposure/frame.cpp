@@ -191,7 +191,6 @@ void AEChannel::Run(Purpose purpose) {
     if (hold && IsDue()) {
         pCAE->EstimateCurrentBrightness();
         SendDue();
-        PreExposureControlProcess();
     } else {
         if (hold && bFirstFrame) { // the host has set it before
             pCAE->StoreAEParams(lock->held);
@@ -239,6 +238,7 @@ void AEChannel::SendDue() {
         pCAE->StoreAEParams(lock->held);
         lock->byHand = std::exchange(manualRequest, {});
     }
+    PreExposureControlProcess();
 }
 
 void AEChannel::NumberResult() {
