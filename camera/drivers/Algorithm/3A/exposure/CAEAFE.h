@@ -292,15 +292,12 @@ class CAEAFE : public CObject {
         u32 photometerFlickerFreq[2] = {};
         u16 photometerFlickerA[2] = {}, photometerFlickerB[2] = {};
         // What a bracket's constraints have replaced.
-        std::optional<std::pair<u64, u64>> savedTimes;
-        std::optional<std::pair<u32, u32>> savedGains;
+        std::pair<u64, u64> savedTimes;
+        std::pair<u32, u32> savedGains;
         u32 ev0RatioSaved = 256;
         std::optional<u8> channel; ///< of the last frame
     };
 
-    // A bracket's constraints end with it, or when the host sets a limit of the same kind.
-    void RestoreTimes();
-    void RestoreGains();
     void FollowWindow(const sMetaData& meta);
     bool FollowSensor(const sMetaData& meta, u32 flickerFreq);
     u32 MeterByMode();

@@ -142,34 +142,18 @@ void CAEAFE::SetBracketingConstraints(u32 longestMs, s16 gainCap) {
     Limits& limits = s.limits;
     flash.StoreAEParamsWithFlashOff();
     extras.ev0RatioSaved = s.ev0Ratio;
-    // Of several constraints in a row, the first has seen the limits to come back to.
-    if (longestMs != 0) {
-        if (!extras.savedTimes)
-            extras.savedTimes = {limits.maxEITOfOneFrame, limits.maxITimeAtMaxFrame};
-        limits.LimitIntegrationTime(u64{limits.pixelClock} * longestMs / 1000);
-    }
+    extras.savedTimes = {limits.maxEITOfOneFrame, limits.maxITimeAtMaxFrame};
+    extras.savedGains = {limits.maxAGC, limits.maxHighAGC};
+    if (longestMs != 0) limits.LimitIntegrationTime(u64{limits.pixelClock} * longestMs / 1000);
     if (gainCap != 0) {
-        if (!extras.savedGains) extras.savedGains = {limits.maxAGC, limits.maxHighAGC};
         limits.maxAGC = limits.maxHighAGC = u16(gainCap);
         limits.InitExposureModeRanges();
     }
 }
 
-void CAEAFE::RestoreTimes() {
-    if (const auto& times = extras.savedTimes)
-        std::tie(s.limits.maxEITOfOneFrame, s.limits.maxITimeAtMaxFrame) = *times;
-    extras.savedTimes.reset();
-}
-
-void CAEAFE::RestoreGains() {
-    if (const auto& gains = extras.savedGains)
-        std::tie(s.limits.maxAGC, s.limits.maxHighAGC) = *gains;
-    extras.savedGains.reset();
-}
-
 void CAEAFE::RestoreBracketingConstraints() {
-    RestoreTimes();
-    RestoreGains();
+    std::tie(s.limits.maxEITOfOneFrame, s.limits.maxITimeAtMaxFrame) = extras.savedTimes;
+    std::tie(s.limits.maxAGC, s.limits.maxHighAGC) = extras.savedGains;
     s.limits.InitExposureModeRanges();
     s.limits.paramsChanged = true;
     s.ev0Ratio = extras.ev0RatioSaved;

@@ -24,7 +24,6 @@ const sEITParams* CAEAFE::GetEITBoundaries(eContextSwitchConfiguration context) 
 
 bool CAEAFE::SetVirtualFrameSize(u32 width, u32 uHeight, u32 uMaxHeight, u32 clock) {
     AE_REQUIRE(uHeight <= uMaxHeight);
-    RestoreTimes();
     if (clock != 0) s.limits.pixelClock = clock;
     s.limits.virtFrmWidth = width;
     s.SetFrameHeights(uHeight, uMaxHeight);
@@ -78,7 +77,6 @@ void CAEAFE::GetControlParam(sAEControlParam& param) const {
 // --- limits --------------------------------------------------------------------------------------
 
 void CAEAFE::SetGainCap(u32 gain) {
-    RestoreGains();
     s.limits.maxAGC = std::min(gain, s.limits.uncappedAGC);
     s.limits.maxHighAGC = gain;
     // It comes back with its configuration, after a fast focus search for example.
@@ -103,9 +101,7 @@ void CAEAFE::SetMinEITwGainCapInMicroSec(u32 time) {
 }
 
 bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
-    const u32 maxHighAGC = extras.savedGains ? extras.savedGains->second : s.limits.maxHighAGC;
-    AE_REQUIRE(maxAGC <= maxHighAGC);
-    RestoreGains();
+    AE_REQUIRE_TEXT("maxAGC <= maxHighAGC", maxAGC <= s.limits.maxHighAGC);
     s.limits.maxAGC = s.limits.uncappedAGC = maxAGC;
     if (const s32 inUse = s.limits.contextSwitchConfigCurr; is_configuration(inUse))
         calibration.eitBoundaries[inUse].uMaxAGC = maxAGC; // comes back like the cap
@@ -114,7 +110,6 @@ bool CAEAFE::SetMaxFrameRateGainLimit(u32 maxAGC) {
 }
 
 void CAEAFE::SetMaxIntegrationTime(u32 time) {
-    RestoreTimes();
     Limits& limits = s.limits;
     limits.maxIntegrationTimeUs = time;
     limits.LimitIntegrationTime(limits.Ticks(time));

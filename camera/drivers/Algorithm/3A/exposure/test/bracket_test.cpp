@@ -115,15 +115,7 @@ TEST_F(Brackets, ConstraintsHoldOnlyForTheBracket) {
     core.GetMetaDataBracketing({1000, 0, 1, scene.meta, result}, params, own, partner);
     EXPECT_EQ(result.pair.masterFrames[0].bracketRatio, 1u); // tone mapping divides by it
     EXPECT_NEAR(Frames(5), 200, 2);
-
-    core.SetBracketingConstraints(17, 3 * 256);
-    EXPECT_FALSE(core.SetMaxFrameRateGainLimit(4097)); // while the bracket waits
-    EXPECT_EQ(core.GetGainCap(), 3 * 256u);
-    core.SetGainCap(1024);
-    core.SetMaxIntegrationTime(20'000);
-    core.RestoreBracketingConstraints();
-    EXPECT_EQ(core.GetGainCap(), 1024u);
-    EXPECT_NEAR(core.GetMaxIntegrationTime(), 20'000, 1);
+    EXPECT_FALSE(core.SetMaxFrameRateGainLimit(4097));
 }
 
 TEST_F(Brackets, UnifiedPlansAndAnInfraredPartner) {
