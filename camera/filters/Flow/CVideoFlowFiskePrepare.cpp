@@ -37,6 +37,11 @@ bool is_reprocessed(const flow::Job& job) {
                                meta->format.path == STREAMING_MODE_REPROCESS_2);
 }
 
+/// The camera rests, and this would be the first that the host sees when it wakes.
+bool is_outdated_preview(const flow::Channel& channel, const flow::Job& job) {
+    return channel.rests && !job.IsStill() && !job.IsHosts() && !is_reprocessed(job);
+}
+
 } // namespace
 
 // --- admission -----------------------------------------------------------------------------------
@@ -255,7 +260,7 @@ bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buff
     // Jobs bring back the rest.
     if (job.IsHosts() || is_reprocessed(job))
         return missing != flow::OUT_STREAM0 && !is_raw && InFlight() != 0;
-    if (channel.rests && !job.IsStill()) return false;
+    if (is_outdated_preview(channel, job)) return false;
     const HeldBuffer& input = job.buf[flow::IN_FRAME];
     const bool input_to_spare = !input || input->Owner()->BufferInPoolGet() != 0;
     const bool under_way = job.IsStill() || channel.jobDoneCnt != 0;
@@ -274,12 +279,13 @@ CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow
                        job.frame.frameCount, output_name(missing));
         return Prepared::waiting;
     }
+    // For want of buffers one at a time is enough: what it has held comes back a little later.
+    const bool one = mayCome && !is_outdated_preview(channel, job);
     DropFrame(channel);
     PELLUM_MESSAGE(level_.drops, "flow=%d, ch=%d can't get %s, dropped frame=%d (%d) %d", flowId_,
                    channel.chId, output_name(missing), channel.seqNum, channel.frameDropped,
                    channel.jobPendingCnt);
-    // For want of buffers one at a time is enough: what it has held comes back a little later.
-    return mayCome && !channel.rests ? Prepared::dropped : Prepared::all;
+    return one ? Prepared::dropped : Prepared::all;
 }
 
 // --- the engine ----------------------------------------------------------------------------------

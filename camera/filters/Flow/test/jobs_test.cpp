@@ -159,6 +159,27 @@ TEST_F(FlowJobs, FramesWaitForTheHostThenTheOldestAreDroppedAndEachBufferLetsThe
     });
 }
 
+TEST_F(FlowJobs, AtRestAMissingBufferCostsTheHostOneOfItsPicturesAndNotAllThatWait) {
+    with_channel([](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 3);
+        it.Start();
+        it.flow.Rest(true, 0);
+        it.Silence();
+        for (const std::uint32_t number : {1, 2, 3, 4, 5}) {
+            sFrameExtraInfo hosts = frame(number);
+            hosts.kind = FRAME_KIND_GENERAL_PROCESS;
+            it.Send(hosts);
+        }
+        it.End(0x000);
+        EXPECT_THAT(it.Answers(), testing::UnorderedElementsAre(1, -4));
+        it.Listen();
+        EXPECT_THAT(it.Frames(), ElementsAre(1));
+        it.End(0x100);
+        it.End(0x200);
+        EXPECT_THAT(it.Frames(), ElementsAre(2, 3, 5));
+    });
+}
+
 TEST_F(FlowJobs, AFullFramePipeCostsFramesAndNoAnswer) {
     with_channel([](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
