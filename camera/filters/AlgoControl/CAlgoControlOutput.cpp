@@ -65,10 +65,12 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
     if (d.channel <= TELE_CAM_CH && meta.msFovRatio[d.channel] > 0)
         d.fovRatio = meta.msFovRatio[d.channel];
     const bool master = !d.bInSync || meta.masterCamPreview;
-    if (std::exchange(d.bMaster, master) == master || meta.frameCount == 0) return;
-    d.masterSwitched = true;
-    shared.sharedToneBuf.Release();
-    if (!master || d.bStillCap) return;
+    const bool takesLead = !d.bStillCap && !std::exchange(d.ledPreview, master) && master;
+    if (std::exchange(d.bMaster, master) != master && meta.frameCount != 0) {
+        d.masterSwitched = true;
+        shared.sharedToneBuf.Release();
+    }
+    if (!takesLead || meta.frameCount == 0) return;
     // The host sees both cameras as one: the tones go on, not those of when this one led last.
     NoiClrParams& noi = d.paramNoiClr;
     noi.rgbToneBuf.Release();

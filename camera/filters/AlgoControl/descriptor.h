@@ -186,6 +186,7 @@ struct Stream {
 
     // In a group of cameras.
     bool bMaster = true;
+    bool ledPreview = true; ///< photographs may be older than the last change of the lead
     u32 syncGroupMode = 0, camProcModeCurr = 0; ///< a slave's eCIspCamProcessingMode
     u32 lastStillSyncTag = 0;
     sBTRect previewFOVInRaw = {};

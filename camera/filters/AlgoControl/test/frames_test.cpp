@@ -329,11 +329,12 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
         pipeline.algo.MSControlEnable(0b11);
         std::uint32_t tag = 0;
         using Shown = std::array<int, 2>; // the curve, and whether the next one begins afresh
-        const auto preview = [&](AlgoChannel& it, bool leads) {
-            const Output shown = it.Process([&](sMetaData& meta) {
+        const auto show = [&](AlgoChannel& it, bool leads, eFrameKind kind = FRAME_KIND_PREVIEW) {
+            const auto edit = [&](sMetaData& meta) {
                 meta.syncTag = {.tag = tag / 2 & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
                 meta.masterCam = meta.masterCamPreview = leads;
-            });
+            };
+            const Output shown = it.Process(edit, kind);
             ++tag;
             sToneCurveRequest request = {};
             for (const Message& histogram : it.Sent(CALGOCONTROL_OUTPUT_RGBHIST))
@@ -341,20 +342,29 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
             return Shown{shown.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0],
                          request.reinitialise};
         };
-        for (AlgoChannel* const it : {wide.get(), tele.get()})
-            it->Give(CALGOCONTROL_INPUT_TONE_CURVE, [it](void* data) {
-                static_cast<sToneCurveMetaData*>(data)->curve.fill(std::uint16_t(it->ch + 1));
+        const auto give_curve = [](AlgoChannel& it) {
+            it.Give(CALGOCONTROL_INPUT_TONE_CURVE, [&it](void* data) {
+                static_cast<sToneCurveMetaData*>(data)->curve.fill(std::uint16_t(it.ch + 1));
             });
+        };
+        give_curve(*wide);
+        give_curve(*tele);
         for (int frame = 0; frame < 2; ++frame) {
-            EXPECT_EQ(preview(*wide, true), (Shown{1, 0}));
-            EXPECT_EQ(preview(*tele, false), (Shown{1, 0}));
+            EXPECT_EQ(show(*wide, true), (Shown{1, 0}));
+            EXPECT_EQ(show(*tele, false), (Shown{1, 0}));
         }
-        EXPECT_EQ(preview(*tele, true), (Shown{1, 1}));
-        EXPECT_EQ(preview(*wide, false), (Shown{1, 0}));
+        EXPECT_EQ(show(*tele, true), (Shown{1, 1}));
+        EXPECT_EQ(show(*wide, false), (Shown{1, 0}));
+        give_curve(*tele);
+        // A photograph may be older than the change.
+        show(*wide, true, FRAME_KIND_STILL);
+        show(*tele, false, FRAME_KIND_STILL);
+        EXPECT_EQ(show(*tele, true), (Shown{2, 0}));
+        EXPECT_EQ(show(*wide, false), (Shown{2, 0}));
         for (const bool locked : {true, false}) {
             pipeline.algo.SubBlockLock(1, 28, locked);
-            EXPECT_EQ(preview(*tele, true), (Shown{1, !locked}));
-            EXPECT_EQ(preview(*wide, false), (Shown{1, 0}));
+            EXPECT_EQ(show(*tele, true), (Shown{2, !locked}));
+            EXPECT_EQ(show(*wide, false), (Shown{2, 0}));
         }
     });
 }
