@@ -324,20 +324,23 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
         if (focuses) chDescr.hAF->FocusAndSuspendForBracketParams(ch, u32(it.focusWait) * 1000);
         if (const int refused = burst_send(call, focuses, it, send)) return refused;
     }
+    int rc = 0;
+    if (armed) {
+        PerBracketFrame<u8> types;
+        std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
+        // The history takes the same exposures from each camera. They count from the burst's first
+        // frame on, which may come soon.
+        for (const sDSCChannelInfo& each : call.controller.Channels())
+            if (has_channel(burst_cameras(call) | 1u << ch, each.id) && each.started)
+                rc |= each.hIC->UBCaptureFramePropertySet(each.id, types, nullptr, u8(it.count));
+    }
     chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
     burst_count(chDescr, armed, it.historyEnable);
     chDescr.hIC->PropertyWrite(ch, property::captured_cameras,
                                dest.group ? dest.chBitMask : 1u << ch);
-    int rc = 0;
     if (armed) {
         burst_stabiliser_prepare(call);
-        if (focuses) rc = burst_windows_place(call, it);
-        PerBracketFrame<u8> types;
-        std::ranges::transform(frames, types, &sAEUnifiedFrame::frameTag);
-        // The history takes the same exposures from each camera.
-        for (const sDSCChannelInfo& each : call.controller.Channels())
-            if (has_channel(burst_cameras(call) | 1u << ch, each.id) && each.started)
-                rc |= each.hIC->UBCaptureFramePropertySet(each.id, types, nullptr, u8(it.count));
+        if (focuses) rc |= burst_windows_place(call, it);
     }
     if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
