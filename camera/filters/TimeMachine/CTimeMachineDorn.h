@@ -92,6 +92,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void MembersFile(bool capture);
     bool IsCaptured(const Group::Member& member);
     void PreviewsChoose(bool capture);
+    u32 StillsAlign();
     void HostTagsWrite();
     void AssignPairedChannelsForPDE();
     void SendInOrder(u32 frameType, bool secondPass);

@@ -115,7 +115,7 @@ void CTimeMachineDorn::MasterSlaveProcess() {
     MembersFile(capture);
 
     // Both cameras' main frames go out before their second exposures.
-    const u32 frameType = leading.tm.reqCaptureFrameType;
+    const u32 frameType = StillsAlign();
     if (!capture || frameType != CISP_CAPTURE_FRAME_BOTH) return SendInOrder(frameType, false);
     std::array<bool, ISP_CAMERA_CHANNEL_TOT> keeps;
     for (const Group::Member& member : group_.Members())
@@ -217,6 +217,20 @@ void CTimeMachineDorn::PreviewsChoose(bool capture) {
     }
 }
 
+/// All stills are those that the leader is asked for, unless it is only previewed: then it knows
+/// nothing of the order. Answers their type.
+std::uint32_t CTimeMachineDorn::StillsAlign() {
+    const Group::Member* asked = group_.queued;
+    for (const Group::Member& member : group_.Members())
+        if (asked->previewed && !member.previewed) asked = &member;
+    for (const Group::Member& member : group_.Members()) {
+        if (member.previewed) continue;
+        member.meta->flash.redEyeMode = asked->meta->flash.redEyeMode;
+        member.meta->tm.reqCaptureFrameType = asked->meta->tm.reqCaptureFrameType;
+    }
+    return asked->meta->tm.reqCaptureFrameType;
+}
+
 void CTimeMachineDorn::HostTagsWrite() {
     const std::size_t queued = group_.queued->ch;
     // A group that has been broken up has no pair for it.
@@ -287,17 +301,16 @@ void CTimeMachineDorn::MembersFile(bool capture) {
 void CTimeMachineDorn::SendInOrder(u32 frameType, bool secondPass) {
     Group::Member& master = *group_.queued;
     const bool slavesFirst = chDescr[master.ch].bMasterSlave;
-    if (!slavesFirst) SendOneFrInSyncGroup(master, frameType);
+    const auto send = [&](Group::Member& member) {
+        if (!secondPass || !member.previewed) SendOneFrInSyncGroup(member, frameType);
+    };
+    if (!slavesFirst) send(master);
     for (Group::Member& member : group_.Members()) {
-        if (&member == &master || (secondPass && member.previewed)) continue;
+        if (&member == &master) continue;
         if (member.previewed && chDescr[member.ch].slaveCamProcMode != 0) member.meta->hr.on = 0;
-        if (!member.previewed) {
-            member.meta->flash.redEyeMode = master.meta->flash.redEyeMode;
-            member.meta->tm.reqCaptureFrameType = master.meta->tm.reqCaptureFrameType;
-        }
-        SendOneFrInSyncGroup(member, frameType);
+        send(member);
     }
-    if (slavesFirst) SendOneFrInSyncGroup(master, frameType);
+    if (slavesFirst) send(master);
 }
 
 void CTimeMachineDorn::SendOneFrInSyncGroup(Group::Member& member, u32 frameType) {

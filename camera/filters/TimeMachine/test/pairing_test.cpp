@@ -163,6 +163,17 @@ TEST_F(Pairing, BothOfABurstAreSentWithTheirSecondExposuresThoughOnlyTheMasterIs
             if (meta.channel == 0) meta.tm.reqCaptureFrameType = CISP_CAPTURE_FRAME_BOTH;
         });
         EXPECT_EQ(left(), "W2* t2* W2* t2*");
+
+        for (const bool twice : {true, false}) { // another camera leads before the burst's end
+            arrive("w3 T3", [&](sMetaData& meta) {
+                const bool ordered = meta.channel == 0;
+                meta.isSifrOn = meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+                meta.ae.bracketFlag = ordered;
+                meta.tm.reqCaptureFrameType =
+                    ordered == twice ? CISP_CAPTURE_FRAME_BOTH : CISP_CAPTURE_FRAME_MAIN;
+            });
+            EXPECT_EQ(left(), twice ? "T3! w3!* w3!*" : "T3! w3!*");
+        }
     });
 }
 
