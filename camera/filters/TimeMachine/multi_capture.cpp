@@ -118,7 +118,9 @@ bool CTimeMachineDorn::PairCollect() {
 void CTimeMachineDorn::PhotographFollow(std::size_t ch, const sMetaData& next) {
     constexpr u64 longest_wait = 1000 * ISP_TIME_CODES_PER_MS; // as for a preview's partner
     if (!photograph_ || !photograph_->frames[ch]) return;
-    const u64 waited = next.timestamp - photograph_->frames[ch].metadata().timestamp;
+    // The frame itself may be an old one, from a history that the host has held.
+    if (photograph_->waitsSince == 0) photograph_->waitsSince = next.timestamp;
+    const u64 waited = next.timestamp - photograph_->waitsSince;
     if (!next.syncTag.msEnabled || HasCaptureTrigger(next) || waited > longest_wait)
         MultiCapPost(TM_MULTICAP_PAIR_READY);
 }

@@ -241,6 +241,7 @@ TEST_F(Pairing, APhotographThatWaitsForAPairComesWhateverHappens) {
     const auto out_of_step = [](sMetaData& meta) { meta.syncTag = {}; };
     const std::pair<std::function<void()>, const char*> events[] = {
         {[&] { arrive("W3! W4 t4"); }, "W3! W4* t4* W4 t4"},
+        {[&] { number += 6000, arrive("W3! W4 t4"); }, "W3! W4* t4* W4 t4"}, // it was an old one
         {[&] { arrive("w3 T3"); }, "T3* w3* T3 w3"},
         {[&] { arrive("W3!"), number += 6000, arrive("W4!"); }, "W3! W2!* W4!"}, // a second later
         {[&] { tm->FlushMasterSlaveSyncFrames(1), tm->Awake(1); }, "W2!*"},
