@@ -75,7 +75,7 @@ struct Config {
 struct HostStartValues {
     u32 hostExposureTime = none32, initExposureTime = none32; ///< µs
     u16 hostAnalogGain = none16, hostDigitalGain = none16, hostSensorDigitalGain = none16;
-    u32 hostFrameRate = 0, initFrameRate = 0;
+    u32 hostFrameRate = 0;
     u32 rateByHand = 0; ///< the last hostFrameRate, until nothing is set by hand any more
     u32 pulseRate = 0;  ///< a first pulse's, for one start
 };

@@ -36,7 +36,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
                }),
         queued(cmd::InitFrameRateSet,
                [](IC& ic, u32 rate) {
-                   ic.start.initFrameRate = ic.frameRate = rate;
+                   ic.frameRate = rate;
                    ic.start.rateByHand = 0;
                    IC_MESSAGE("CmdInitFrameRateSet =%d", rate);
                }),

@@ -170,7 +170,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
 void CImageCaptureAbrin::CmdConfigurationSet(u32 index) {
     if (hSensor == nullptr || index >= hSensor->TotalConfigsGet() || IsCapturing()) return;
     // They were for the selection before.
-    frameRate = start.initFrameRate = start.hostFrameRate = start.rateByHand = 0;
+    frameRate = start.hostFrameRate = start.rateByHand = 0;
     hSensor->ConfigUpdate(index);
     ConfigurationAdopt(index);
     currentFrameRate = FrameRateOf(hSensor->TotalVGet());

@@ -211,8 +211,7 @@ void CImageCaptureAbrin::ReceiverStart(u32 settleAdjust) {
 /// Only who asks for a rate writes it down, or the next stream would begin with this one's.
 void CImageCaptureAbrin::StartFrameRateSet() {
     if (start.hostFrameRate != 0) start.rateByHand = std::exchange(start.hostFrameRate, 0);
-    for (const u32 rate :
-         {std::exchange(start.pulseRate, 0), start.rateByHand, frameRate, start.initFrameRate})
+    for (const u32 rate : {std::exchange(start.pulseRate, 0), start.rateByHand, frameRate})
         if (rate != 0) {
             const u32 taken = hSensor->FrameRateSet(static_cast<u16>(
                 std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));

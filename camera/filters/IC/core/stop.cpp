@@ -176,7 +176,7 @@ void CImageCaptureAbrin::CaptureDataStop(bool restarts) {
     if (!real) hSensor->StreamingStopSimulate();
     if (pCapturedFrame && pMetaDataBuf && !frameSent) CaptureDataSend(pMetaDataBuf.get());
 
-    start.initFrameRate = lscCounter = ltmCounter = 0;
+    lscCounter = ltmCounter = 0;
     zoom.deferred.reset();
     streaming = false;
     if (!restarts) options.quadraFullResCaptureEnable = 0;
