@@ -36,11 +36,20 @@ int base_command_run(CreskCall& call) {
 
 /// With the host's new reference it shrinks anew, unless the host is between its crop and its size.
 int outputs_follow(CreskCall& call) {
-    const auto& [crop, size] = call.channel.fesRef;
-    if (call.channel.zoomPending &&
-        lies_inside(whole(size.width, size.height), whole(crop.width, crop.height)))
-        if (const int rc = call.controller.ApplyFESAdjustment(call.channel.id); rc != 0) return rc;
-    return call.controller.ZoomApplyAgain(call.channel);
+    sDSCChannelInfo& chDescr = call.channel;
+    const auto& [crop, size] = chDescr.fesRef;
+    if (chDescr.zoomPending &&
+        lies_inside(whole(size.width, size.height), whole(crop.width, crop.height)) &&
+        call.controller.ApplyFESAdjustment(chDescr.id) != 0) {
+        // A still may need larger frames than the stream can take at the new scale.
+        const bool still = std::exchange(chDescr.fes.bUnionOut2Crop, false);
+        const bool yccStill = std::exchange(chDescr.fes.bUnionAuxCrop, false);
+        const int rc = call.controller.ApplyFESAdjustment(chDescr.id);
+        chDescr.fes.bUnionOut2Crop = still;
+        chDescr.fes.bUnionAuxCrop = yccStill;
+        if (rc != 0) return rc;
+    }
+    return call.controller.ZoomApplyAgain(chDescr);
 }
 
 int fes_crop_set(CreskCall& call, const RectCommand& asked) {

@@ -525,6 +525,22 @@ TEST_F(Zooming, AStillsCropThatIsRefusedChangesNothing) {
     EXPECT_EQ(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_GET>(wide)->crop, middle);
 }
 
+/// The temporal filter holds no whole frame at the scale of the new crop.
+TEST_F(Zooming, TheViewFollowsTheFrontEndsCropThoughAStillNeedsMore) {
+    constexpr sCIspRect whole = {0, 0, 4224, 3024};
+    ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = whole}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide) && stream.start());
+    EXPECT_GT(likeness(doubled), 0.9);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {528, 378, 3168, 2268}}));
+    EXPECT_GT(likeness({0.3125f, 0.3125f, 0.375f}), 0.9);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = whole}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value, whole);
+    EXPECT_GT(likeness(doubled), 0.9);
+}
+
 TEST_F(Zooming, TheFrontEndShrinksToNoCropOfTheNextClients) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && stream.configure(0, width, height) &&
