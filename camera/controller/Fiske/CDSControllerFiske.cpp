@@ -155,7 +155,7 @@ int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     filters.hAICamProc->PropertyWrite(ch, camera::property::scene_attributes, 0);
     if (ch == IR_CAM_CH) filters.hADDcnProc->PropertyWrite(ch, camera::property::attention, 1);
     must(CDSControllerCresk::ChannelTearDown(ch));
-    filters.hPDEProc->SessionEnd(ch);
+    filters.hPDEProc->SessionEnd(ch, channelInfo[camera::partner_of(ch)].IsSetUp());
     if (!CEnvironment::instance->reprocessMode) // otherwise it is another camera's, too
         filters.mpAlgoControl->PropertyWrite(ch, camera::property::reprocess_as_still, 0);
     hFlow->TeardownHardware(ch);

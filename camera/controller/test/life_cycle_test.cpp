@@ -635,17 +635,29 @@ TEST_F(LifeCycle, WhatIsSetForOneCameraEndsWithItsSession) {
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, property, 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_SET>(wide, {.value = 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(wide, {.value = tele}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
-        wide, {.output = 3, .width = 320, .height = 240, .stride = 640}));
-    const auto& depth = dynamic_cast<const CPDEProc&>(*CObject::GetByName("PDE"));
-    EXPECT_TRUE(depth.requests[CPDEPROC_UC_SDOF].hasMap);
     ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
                 camera.start(1 << wide));
-    EXPECT_FALSE(depth.requests[CPDEPROC_UC_SDOF].hasMap);
     EXPECT_EQ(CSystemConfigurator::MasterChannelGet(wide), wide);
     for (const std::uint32_t property : {continuous, near_only, property::replay_rate})
         EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property})->value, 0u);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
+}
+
+TEST_F(LifeCycle, DepthStaysSetUpBetweenStreamsUntilBothRearCamerasHaveEnded) {
+    constexpr std::uint32_t given_channels = 1;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+        wide, {.output = 3, .width = 320, .height = 240, .stride = 640}));
+    CameraStream other(camera, front), stream(camera, wide);
+    ASSERT_TRUE(other.configure(0) && other.start());
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() && stream.stop());
+    const auto& depth = dynamic_cast<const CPDEProc&>(*CObject::GetByName("PDE"));
+    for (const std::uint16_t channel : {tele, wide}) {
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1u << channel}));
+        EXPECT_EQ(depth.requests[CPDEPROC_UC_SDOF].hasMap, channel == tele);
+    }
+    EXPECT_TRUE(other.stop());
 }
 
 TEST_F(LifeCycle, ABoostOfTheLensesVoltageEndsWithItsSessionOrASleep) {

@@ -132,13 +132,12 @@ void CPDEProc::ResetVars() {
     framesSentToPCE_ = framesCompletedByPCE_ = 0;
 }
 
-/// But for those of the cameras that stream, or are still to start.
+/// But for those of the cameras that are still to start.
 void CPDEProc::RequestsForget() {
     constexpr std::uint32_t infrared = 1 << IR_CAM_CH, rear = 1 << WIDE_CAM_CH | 1 << TELE_CAM_CH;
-    const std::uint32_t inUse = startedChannels_ | awaitedChannels_;
-    if ((inUse & infrared) == 0)
+    if ((awaitedChannels_ & infrared) == 0)
         requests[CPDEPROC_UC_TARSA] = requests[CPDEPROC_UC_FRONT_STEREO] = {};
-    if ((inUse & rear) != 0) return;
+    if ((awaitedChannels_ & rear) != 0) return;
     requests[CPDEPROC_UC_SDOF] = {};
     std::ranges::fill(outOfBoundDepth, false);
 }

@@ -70,7 +70,7 @@ inline constexpr Command<bool> EnableOutOfBoundDepth{6};
 inline constexpr Command<sCIspDataFile> TarsaSetCalib{7};
 inline constexpr Command<sCIspDataFile> TarsaSetRef{8};
 inline constexpr Command<sCIspDataFile> TarsaSetSpotDB{9};
-inline constexpr Command<> SessionEnd{10};
+inline constexpr Command<bool> SessionEnd{10};
 
 } // namespace pde_command
 
@@ -103,9 +103,10 @@ class CPDEProc final : public CMultiFilter {
     int EnableOutOfBoundDepth(std::size_t channel, bool enable) {
         return pde_command::EnableOutOfBoundDepth.send(*this, {channel, true}, enable);
     }
-    /// The channel has stopped, and what its host wants counts no more.
-    int SessionEnd(std::size_t channel) {
-        return pde_command::SessionEnd.send(*this, {channel, true});
+    /// The channel has stopped, and what its host wants counts no more. The rear cameras want the
+    /// same, until both have ended.
+    int SessionEnd(std::size_t channel, bool partnerStays) {
+        return pde_command::SessionEnd.send(*this, {channel, true}, partnerStays);
     }
     // Files of the host's. It leaves references where they are.
     int TarsaSetCalib(std::size_t channel, const sCIspDataFile& file) {
@@ -203,7 +204,7 @@ class CPDEProc final : public CMultiFilter {
     void CmdPropertyRead(const camera::ChannelHead& head, std::uint32_t id, std::uint32_t& value);
     void CmdCalDataSet(const camera::ChannelHead& head, const sCIspCmdChPDECalDataSet* command);
     void CmdEnableOutOfBoundDepth(const camera::ChannelHead& head, bool enable);
-    void CmdSessionEnd(const camera::ChannelHead& head);
+    void CmdSessionEnd(const camera::ChannelHead& head, bool partnerStays);
     void CmdTarsaSetCalib(const camera::ChannelHead& head, const sCIspDataFile& file);
     void CmdTarsaSetRef(const camera::ChannelHead& head, const sCIspDataFile& file);
     void CmdTarsaSetSpotDB(const camera::ChannelHead& head, const sCIspDataFile& file);

@@ -117,10 +117,14 @@ void CPDEProc::CmdEnableOutOfBoundDepth(const camera::ChannelHead& head, bool en
     SetUpNoted(head.channel);
 }
 
-void CPDEProc::CmdSessionEnd(const camera::ChannelHead& head) {
+/// Other cameras may rest between two streams, and want their depth in the next one, too.
+void CPDEProc::CmdSessionEnd(const camera::ChannelHead& head, bool partnerStays) {
     CmdEnableOutOfBoundDepth(head, false);
     awaitedChannels_ &= ~(1u << head.channel);
-    RequestsForget();
+    if (head.channel == IR_CAM_CH)
+        requests[CPDEPROC_UC_TARSA] = requests[CPDEPROC_UC_FRONT_STEREO] = {};
+    else if (head.channel <= TELE_CAM_CH && !partnerStays)
+        requests[CPDEPROC_UC_SDOF] = {};
 }
 
 // --- the module's calibration --------------------------------------------------------------------
