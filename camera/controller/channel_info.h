@@ -309,8 +309,8 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
         std::array<std::uint16_t, 2> axisFactors = {camera::zoom_1x, camera::zoom_1x};
         bool perOutput = false;
     } lastZoom;
-    std::uint32_t zoomSequence = 0;   ///< counts those that have been applied
-    std::uint32_t zoomRepeatsFor = 0; ///< outputs for which the next start applies it again
+    std::uint32_t zoomSequence = 0; ///< counts those that have been applied
+    bool bZoomRepeats = false;      ///< the next start applies it again, for changed outputs
     bool bOutputConfigDirty = false, bProcWindowUpdate = false;
 
     /// The way that the host or a session of several cameras wants; no_override: any.

@@ -149,7 +149,7 @@ class CDSControllerCresk : public CDSControllerBase {
     /// Gives a stream the last zoom again, from crops or for outputs that have changed.
     int ZoomApplyAgain(Channel& chDescr);
     /// The same behind a command for an output, which at rest waits for the start.
-    int ZoomFollowOutputs(Channel& chDescr, std::uint8_t output, bool changed);
+    int ZoomFollowOutputs(Channel& chDescr, bool changed);
     int StatisticsFollowPreview(Channel& chDescr);
 
     // --- statistics.cpp ---

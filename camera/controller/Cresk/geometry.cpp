@@ -44,7 +44,7 @@ void CDSControllerCresk::Set1xZoomFactor(std::size_t ch) {
     chDescr.lastZoom = {};
     chDescr.zoomSequence = 0;
     chDescr.bZoomWaits = false;
-    chDescr.zoomRepeatsFor = 0;
+    chDescr.bZoomRepeats = false;
     chDescr.hIC->Zoom1xFESCropSet(ch, &chDescr.zoom1xFesCrop);
     for (const std::uint8_t scaler : {0, 1}) {
         chDescr.zoom1xBesCrop[scaler] = chDescr.croppedRectScaler[scaler];

@@ -68,7 +68,7 @@ sZoomParam zoom_take(sDSCChannelInfo& chDescr, const ZoomGeometry& it, bool forc
     param.windows = windows_of(chDescr, it);
     std::ranges::copy(axisFactor, param.scale);
     param.zoomSequence = ++chDescr.zoomSequence;
-    chDescr.zoomRepeatsFor = 0;
+    chDescr.bZoomRepeats = false;
 
     param.sensorReadOutCropRect = chDescr.sensorReadOutCrop = it.sensorReadOutCrop;
     param.rawDMASrcCropRect = chDescr.dmaSrcCrop = it.dmaSrcCrop;
@@ -188,7 +188,7 @@ bool CDSControllerCresk::ZoomIsPending(const Channel& chDescr) const {
 
 /// The capture filter gets the crops as the host has set them, which a zoom has moved.
 bool CDSControllerCresk::ZoomRepeats(const Channel& chDescr) const {
-    return chDescr.zoomRepeatsFor != 0 || (chDescr.zoomSequence != 0 && chDescr.bProcWindowUpdate);
+    return chDescr.bZoomRepeats || (chDescr.zoomSequence != 0 && chDescr.bProcWindowUpdate);
 }
 
 void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
@@ -212,9 +212,9 @@ void CDSControllerCresk::LastZoomRepeat(Channel& chDescr) {
 }
 
 /// A zoom leaves only what its outputs need of a frame.
-int CDSControllerCresk::ZoomFollowOutputs(Channel& chDescr, std::uint8_t output, bool changed) {
+int CDSControllerCresk::ZoomFollowOutputs(Channel& chDescr, bool changed) {
     if (chDescr.zoomSequence == 0) return StatisticsFollowPreview(chDescr);
-    if (changed) chDescr.zoomRepeatsFor |= 1u << output;
+    if (changed) chDescr.bZoomRepeats = true;
     return ZoomApplyAgain(chDescr);
 }
 

@@ -184,8 +184,8 @@ int scaler_output_set(CreskCall& call, const sCIspCmdChOutputConfigSet& record) 
         .size(eProcWindowSize{PROC_WINDOW_SIZE_BES0 + std::uint32_t{output}},
               {record.width, record.height})
         .apply(chDescr);
-    const int rc = call.controller.ZoomFollowOutputs(
-        chDescr, output, output != IMAGE_BE_OUTPUT_STILL && zoomed() != before);
+    const int rc = call.controller.ZoomFollowOutputs(chDescr, output != IMAGE_BE_OUTPUT_STILL &&
+                                                                  zoomed() != before);
     return rc | call.controller.hBESProc->OutputStreamEnable(chDescr.id, output, true, 0);
 }
 

@@ -66,7 +66,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     const bool isNew = !std::exchange(chDescr.fes.bFESZoomYcc, true);
     chDescr.outputsOn[chDescr.ycc] = true;
     controller.DeterminePreviewScaler(chDescr);
-    const int rc = controller.ZoomFollowOutputs(chDescr, chDescr.ycc, isNew) |
+    const int rc = controller.ZoomFollowOutputs(chDescr, isNew) |
                    controller.hAlgoControl->ClrProcOutputEnable(chDescr.id, true, 0);
     if (isNew || !chDescr.started) return rc;
     return rc | controller.hAlgoControl->WaitOutputStreamChangeReady(chDescr.id);
