@@ -50,6 +50,8 @@ void CAFProcess::Hint() {
             state.ResetFocusHintParams();
         else
             state.hint.Pause();
+        // A burst's frames bring no phase detection: that is no loss to make up for by a search.
+        if (pdaf.status == Status::NONE) state.request.timing = false;
     }
     if (multi.enabled && (meta.masterCam == 1 || state.channel == WIDE_CAM_CH))
         all.masterExposureStable = exposure_rests(meta);

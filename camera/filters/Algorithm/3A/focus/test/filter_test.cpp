@@ -295,6 +295,19 @@ TEST_F(FocusFilter, ASubjectThatChangesJustBeforeABurstIsSharpBehindIt) {
     });
 }
 
+TEST_F(FocusFilter, ALongBurstLeavesASharpPictureAlone) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.wide.expect_phase(Status::NO_DATA);
+        it.pass(5);
+        it.wide.phase.reset();
+        it.wide.meta.ae.bracketingCapture = 1;
+        it.pass(40);
+        it.wide.meta.ae.bracketingCapture = 0;
+        EXPECT_EQ(it.frames_to_start(20), 0u);
+    });
+}
+
 TEST_F(FocusFilter, ABracketAndAHeldLensEndForOthersWithTheCameraThatHadThem) {
     with_station([](AFStation& it) {
         it.both = true;
