@@ -171,9 +171,9 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
         return Refuse(chDescr, "its history is too deep");
     if (const char* const obstacle = CropsObstacle(chDescr)) return Refuse(chDescr, obstacle);
     // Behind a stop the host may have switched on others than before.
-    if (!chDescr.outputsOn[chDescr.besOutSel]) {
+    if (const auto preview = chDescr.besOutSel; !chDescr.outputsOn[preview]) {
         must(DeterminePreviewScaler(chDescr));
-        must(StatisticsFollowPreview(chDescr));
+        if (chDescr.besOutSel != preview) must(StatisticsFollowPreview(chDescr));
     }
     if (!PreviewFitsSource(chDescr))
         return Refuse(chDescr, "the preview is higher than its source");
