@@ -69,6 +69,7 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
             series < series_count ? quality_of(curve_of(series), it.scan.positions, reject_ends)
                                   : 0;
         if (series < choice.first || series > choice.last || !(quality > 0)) continue;
+        if (best_fits && !(quality > best.quality)) continue;
         // A filter that reads 0 beside its peak has the best quality, but no Gaussian fits it.
         const bool fits = reject_ends || PeakPredictGauss(curve_of(series), it.scan.positions) != 0;
         if (std::pair(fits, quality) <= std::pair(best_fits, best.quality)) continue;
