@@ -74,6 +74,12 @@ const Kind kinds[] = {
     {.name = "DW9718", .skill = Skill::codes, .plain = &chips::dw9718, .focus_id = 132},
 };
 
+bool knows_heights(const Kind& it) { return it.skill >= Skill::heights; }
+bool has_loop(const Kind& it) { return it.skill == Skill::closed_loop; }
+bool has_both_loops(const Kind& it) { return has_loop(it) && it.fitting != nullptr; }
+
+class Camera;
+
 /// On a board's bus, with whom nobody but its driver speaks.
 struct LensPlace : PredictedLens {
     struct Lens {
@@ -179,6 +185,10 @@ struct LensPlace : PredictedLens {
         words.reset();
         model.reset();
     }
+
+    /// Tries each kind that `suits`, in a camera of its own.
+    void with_each(bool (*suits)(const Kind&),
+                   const std::function<void(const Kind&, Lens&, Camera&)>& attempt);
 
     std::optional<chip::Actuator> plain;
 };
@@ -315,6 +325,21 @@ class Camera final : FocusMoves::Owner {
     double gravity_ = 0;
     bool runs_ = true, hasPower_ = false;
 };
+
+void LensPlace::with_each(bool (*suits)(const Kind&),
+                          const std::function<void(const Kind&, Lens&, Camera&)>& attempt) {
+    with_lens([&] {
+        for (const Kind& kind : kinds) {
+            if (!suits(kind)) continue;
+            Lens lens = fit(kind);
+            {
+                Camera camera(lens, bus);
+                attempt(kind, lens, camera);
+            }
+            leave(kind);
+        }
+    });
+}
 
 /// One order of events, and where each should leave the lens.
 class Story {
@@ -682,49 +707,33 @@ TEST_F(LensPlace, TheSearchForTheStopDoesntThrowTheLensOfASecondCameraOntoIt) {
 }
 
 TEST_F(LensPlace, ALoopDoesntThrowItsLensTooFarAfterTheSearchForTheStop) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
-                camera.loops().ApsPositionSet(fixed(220));
-                camera.run(400);
-                camera.highest = camera.height();
-                camera.loops().ApsModeSet(LC_APS_MODE_AUTO);
-                camera.run(300);
-                EXPECT_LT(camera.highest, 230) << kind.name;
-            }
-            leave(kind);
-        }
+    with_each(has_loop, [&](const Kind& kind, Lens&, Camera& camera) {
+        camera.start();
+        camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+        camera.loops().ApsPositionSet(fixed(220));
+        camera.run(400);
+        camera.highest = camera.height();
+        camera.loops().ApsModeSet(LC_APS_MODE_AUTO);
+        camera.run(300);
+        EXPECT_LT(camera.highest, 230) << kind.name;
     });
 }
 
 TEST_F(LensPlace, LoopsThatAreChosenBetweenTwoStreamsHaveTheirSensors) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.fitting == nullptr || kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                for (const auto mode : {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF}) {
-                    camera.loops().OisModeSet(mode);
-                    camera.run(250);
-                }
-                camera.stop();
-                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
-                camera.loops().OisModeSet(LC_OIS_MODE_REST);
-                camera.loops().OisPositionSet(fixed(10), 0);
-                camera.start();
-                camera.run(300);
-                EXPECT_NEAR(lens.place().x, 10, 3) << kind.name;
-                EXPECT_NEAR(lens.place().z, camera.told(), 5) << kind.name;
-            }
-            leave(kind);
+    with_each(has_both_loops, [&](const Kind& kind, Lens& lens, Camera& camera) {
+        camera.start();
+        for (const auto mode : {LC_OIS_MODE_CENTRED, LC_OIS_MODE_OFF}) {
+            camera.loops().OisModeSet(mode);
+            camera.run(250);
         }
+        camera.stop();
+        camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+        camera.loops().OisModeSet(LC_OIS_MODE_REST);
+        camera.loops().OisPositionSet(fixed(10), 0);
+        camera.start();
+        camera.run(300);
+        EXPECT_NEAR(lens.place().x, 10, 3) << kind.name;
+        EXPECT_NEAR(lens.place().z, camera.told(), 5) << kind.name;
     });
 }
 
@@ -762,96 +771,73 @@ TEST_F(LensPlace, AChipDampsItsLensAsTheHostWantsExceptInALoop) {
 }
 
 TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.turn(-1);
-                camera.start();
-                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
-                camera.run(50); // the lens's temperature counts
-                camera.loops().ApsDistanceSet(100 << 8);
-                camera.run(300);
-                const double height = camera.height();
-                camera.lowest = camera.highest = height;
-                const int told = lens.focus->CurrentPositionGet();
-                for (const auto mode : {LC_APS_MODE_DISTANCE, LC_APS_MODE_CLOSED_LOOP}) {
-                    camera.loops().ApsModeSet(mode);
-                    camera.loops().ApsDistanceSet(100 << 8);
-                    EXPECT_EQ(lens.focus->CurrentPositionGet(), told) << kind.name;
-                    camera.run(50);
-                }
-                EXPECT_NEAR(camera.lowest, height, 2) << kind.name;
-                EXPECT_NEAR(camera.highest, height, 2) << kind.name;
-            }
-            leave(kind);
+    with_each(has_loop, [&](const Kind& kind, Lens& lens, Camera& camera) {
+        camera.turn(-1);
+        camera.start();
+        camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+        camera.run(50); // the lens's temperature counts
+        camera.loops().ApsDistanceSet(100 << 8);
+        camera.run(300);
+        const double height = camera.height();
+        camera.lowest = camera.highest = height;
+        const int told = lens.focus->CurrentPositionGet();
+        for (const auto mode : {LC_APS_MODE_DISTANCE, LC_APS_MODE_CLOSED_LOOP}) {
+            camera.loops().ApsModeSet(mode);
+            camera.loops().ApsDistanceSet(100 << 8);
+            EXPECT_EQ(lens.focus->CurrentPositionGet(), told) << kind.name;
+            camera.run(50);
         }
+        EXPECT_NEAR(camera.lowest, height, 2) << kind.name;
+        EXPECT_NEAR(camera.highest, height, 2) << kind.name;
     });
 }
 
 TEST_F(LensPlace, ALoopTakesOverALensThatFacesDownWhereItIs) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.turn(-1);
-                camera.start();
-                camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
-                camera.loops().ApsPositionSet(fixed(150));
-                camera.run(400);
-                const double height = camera.lowest = camera.highest = camera.height();
-                camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
-                camera.run(100);
-                camera.loops().ApsControlArchSet(1);
-                camera.run(100);
-                EXPECT_NEAR(camera.lowest, height, 5) << kind.name;
-                EXPECT_NEAR(camera.highest, height, 5) << kind.name;
-            }
-            leave(kind);
-        }
+    with_each(has_loop, [&](const Kind& kind, Lens&, Camera& camera) {
+        camera.turn(-1);
+        camera.start();
+        camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
+        camera.loops().ApsPositionSet(fixed(150));
+        camera.run(400);
+        const double height = camera.lowest = camera.highest = camera.height();
+        camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+        camera.run(100);
+        camera.loops().ApsControlArchSet(1);
+        camera.run(100);
+        EXPECT_NEAR(camera.lowest, height, 5) << kind.name;
+        EXPECT_NEAR(camera.highest, height, 5) << kind.name;
     });
 }
 
 /// Its sensors count otherwise then.
 TEST_F(LensPlace, ALensDoesntSeemToJumpWhenTheChipsOwnLoopClosesOrOpens) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop || kind.controllers.inner == 23) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                CLensCtrlDrv& loops = camera.loops();
-                camera.start();
-                loops.ApsModeSet(LC_APS_MODE_AUTO);
-                camera.run(300); // with the search for the stop
-                loops.ApsModeSet(LC_APS_MODE_GCOL);
-                camera.run(100);
-                loops.ApsModeSet(LC_APS_MODE_AUTO);
-                camera.run(30); // it swings farther than that while it is measured
-                EXPECT_EQ(loops.InnerLoopState(), CLensCtrlDrv::INNER_LOOP_SETTLING) << kind.name;
-                double most = 0;
-                for (int i = 0; i < 70; ++i) {
-                    const double measured = camera.height();
-                    camera.run(1);
-                    most = std::max(most, std::abs(camera.told() - measured));
-                }
-                EXPECT_LT(most, 5) << kind.name << ", closing";
-                EXPECT_EQ(loops.InnerLoopState(), CLensCtrlDrv::INNER_LOOP_CLOSED) << kind.name;
-
-                loops.ApsPositionSet(fixed(200));
-                camera.run(100);
-                loops.TimerEvent();
-                loops.ApsModeSet(LC_APS_MODE_GCOL); // while the chip measures
-                pellum::port::sleep(1);
-                loops.I2CEvent();
-                EXPECT_NEAR(camera.told(), camera.height(), 5) << kind.name << ", opening";
-            }
-            leave(kind);
+    with_each(has_loop, [&](const Kind& kind, Lens&, Camera& camera) {
+        if (kind.controllers.inner == 23) return; // its chip has none
+        CLensCtrlDrv& loops = camera.loops();
+        camera.start();
+        loops.ApsModeSet(LC_APS_MODE_AUTO);
+        camera.run(300); // with the search for the stop
+        loops.ApsModeSet(LC_APS_MODE_GCOL);
+        camera.run(100);
+        loops.ApsModeSet(LC_APS_MODE_AUTO);
+        camera.run(30); // it swings farther than that while it is measured
+        EXPECT_EQ(loops.InnerLoopState(), CLensCtrlDrv::INNER_LOOP_SETTLING) << kind.name;
+        double most = 0;
+        for (int i = 0; i < 70; ++i) {
+            const double measured = camera.height();
+            camera.run(1);
+            most = std::max(most, std::abs(camera.told() - measured));
         }
+        EXPECT_LT(most, 5) << kind.name << ", closing";
+        EXPECT_EQ(loops.InnerLoopState(), CLensCtrlDrv::INNER_LOOP_CLOSED) << kind.name;
+
+        loops.ApsPositionSet(fixed(200));
+        camera.run(100);
+        loops.TimerEvent();
+        loops.ApsModeSet(LC_APS_MODE_GCOL); // while the chip measures
+        pellum::port::sleep(1);
+        loops.I2CEvent();
+        EXPECT_NEAR(camera.told(), camera.height(), 5) << kind.name << ", opening";
     });
 }
 
@@ -908,176 +894,135 @@ TEST_F(LensPlace, ADistanceIsExactBeforeTheFirstFrame) {
 
 TEST_F(LensPlace, APositionTakesTheLensBackWhateverHasMovedIt) {
     machine.limit_time(std::chrono::hours(1));
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                CLensCtrlDrv& loops = camera.loops();
-                const std::pair<const char*, std::function<void()>> movers[] = {
-                    {"a code",
-                     [&] {
-                         loops.ApsModeSet(LC_APS_MODE_CODE);
-                         loops.ApsActuatorSet(
-                             static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250));
-                     }},
-                    {"a distance", [&] { loops.ApsModeSet(LC_APS_MODE_DISTANCE); }},
-                    {"a height",
-                     [&] {
-                         loops.ApsModeSet(LC_APS_MODE_GCOL);
-                         loops.ApsPositionSet(fixed(180));
-                     }},
-                    {"a measurement",
-                     [&] {
-                         sLCAfIdentCalibration result;
-                         loops.AfIdentCalibration(result);
-                     }},
-                };
-                for (const auto mode : {LC_APS_MODE_OFF, LC_APS_MODE_CLOSED_LOOP, LC_APS_MODE_CODE,
-                                        LC_APS_MODE_GCOL}) {
-                    const auto go = [&] {
-                        loops.ApsModeSet(mode);
-                        camera.go(100);
-                        camera.run(300);
-                        return camera.height();
-                    };
-                    camera.go(60);
-                    const double place = go();
-                    for (const auto& [name, move] : movers) {
-                        move();
-                        camera.run(100);
-                        EXPECT_NEAR(go(), place, 3) << kind.name << ", " << mode << ", " << name;
-                    }
-                }
+    with_each(has_loop, [&](const Kind& kind, Lens& lens, Camera& camera) {
+        camera.start();
+        CLensCtrlDrv& loops = camera.loops();
+        const std::pair<const char*, std::function<void()>> movers[] = {
+            {"a code",
+             [&] {
+                 loops.ApsModeSet(LC_APS_MODE_CODE);
+                 loops.ApsActuatorSet(
+                     static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250));
+             }},
+            {"a distance", [&] { loops.ApsModeSet(LC_APS_MODE_DISTANCE); }},
+            {"a height",
+             [&] {
+                 loops.ApsModeSet(LC_APS_MODE_GCOL);
+                 loops.ApsPositionSet(fixed(180));
+             }},
+            {"a measurement",
+             [&] {
+                 sLCAfIdentCalibration result;
+                 loops.AfIdentCalibration(result);
+             }},
+        };
+        for (const auto mode :
+             {LC_APS_MODE_OFF, LC_APS_MODE_CLOSED_LOOP, LC_APS_MODE_CODE, LC_APS_MODE_GCOL}) {
+            const auto go = [&] {
+                loops.ApsModeSet(mode);
+                camera.go(100);
+                camera.run(300);
+                return camera.height();
+            };
+            camera.go(60);
+            const double place = go();
+            for (const auto& [name, move] : movers) {
+                move();
+                camera.run(100);
+                EXPECT_NEAR(go(), place, 3) << kind.name << ", " << mode << ", " << name;
             }
-            leave(kind);
         }
     });
 }
 
 TEST_F(LensPlace, WhatIsAskedForDuringAMoveCounts) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                CLensCtrlDrv& loops = camera.loops();
-                const auto place = [&](std::uint16_t position) {
-                    camera.go(position);
-                    camera.run(300);
-                    return camera.height();
-                };
-                loops.ApsModeSet(LC_APS_MODE_CODE);
-                const auto code = static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250);
-                loops.ApsActuatorSet(code);
-                camera.run(300);
-                const double by_code = camera.height();
-                place(60);
-                camera.meanwhile = [&] { loops.ApsActuatorSet(code); };
-                EXPECT_NEAR(place(100), by_code, 3) << kind.name;
+    with_each(has_loop, [&](const Kind& kind, Lens& lens, Camera& camera) {
+        camera.start();
+        CLensCtrlDrv& loops = camera.loops();
+        const auto place = [&](std::uint16_t position) {
+            camera.go(position);
+            camera.run(300);
+            return camera.height();
+        };
+        loops.ApsModeSet(LC_APS_MODE_CODE);
+        const auto code = static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250);
+        loops.ApsActuatorSet(code);
+        camera.run(300);
+        const double by_code = camera.height();
+        place(60);
+        camera.meanwhile = [&] { loops.ApsActuatorSet(code); };
+        EXPECT_NEAR(place(100), by_code, 3) << kind.name;
 
-                loops.ApsModeSet(LC_APS_MODE_GCOL);
-                camera.meanwhile = [&] { loops.ApsPositionSet(fixed(180)); };
-                EXPECT_NEAR(place(60), 180, 5) << kind.name;
-                const double there = place(100);
-                place(200);
-                loops.ApsModeSet(LC_APS_MODE_CODE);
-                camera.meanwhile = [&] { loops.ApsModeSet(LC_APS_MODE_GCOL); };
-                EXPECT_NEAR(place(100), there, 3) << kind.name;
-            }
-            leave(kind);
-        }
+        loops.ApsModeSet(LC_APS_MODE_GCOL);
+        camera.meanwhile = [&] { loops.ApsPositionSet(fixed(180)); };
+        EXPECT_NEAR(place(60), 180, 5) << kind.name;
+        const double there = place(100);
+        place(200);
+        loops.ApsModeSet(LC_APS_MODE_CODE);
+        camera.meanwhile = [&] { loops.ApsModeSet(LC_APS_MODE_GCOL); };
+        EXPECT_NEAR(place(100), there, 3) << kind.name;
     });
 }
 
 TEST_F(LensPlace, TheHostHoldsALensInEveryMode) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                const auto code = [&] {
-                    std::int16_t it = 0;
-                    camera.loops().ApsActuatorGet(it);
-                    return it;
-                };
-                for (unsigned mode = 0; mode < LC_APS_MODE_TOT; ++mode) {
-                    camera.loops().ApsModeSet(eLCAbsolutePositionSystemMode{mode});
-                    camera.go(100);
-                    camera.run(300);
-                    const double place = camera.height();
-                    lens.focus->FocusEnable(false, 560);
-                    const int held = code();
-                    camera.run(1000);
-                    EXPECT_NEAR(code(), held, 1) << kind.name << ", mode " << mode;
-                    lens.focus->FocusEnable(true, 0);
-                    camera.go(60);
-                    camera.go(100);
-                    camera.run(300);
-                    EXPECT_NEAR(camera.height(), place, 3) << kind.name << ", mode " << mode;
-                }
-            }
-            leave(kind);
+    with_each(has_loop, [&](const Kind& kind, Lens& lens, Camera& camera) {
+        camera.start();
+        const auto code = [&] {
+            std::int16_t it = 0;
+            camera.loops().ApsActuatorGet(it);
+            return it;
+        };
+        for (unsigned mode = 0; mode < LC_APS_MODE_TOT; ++mode) {
+            camera.loops().ApsModeSet(eLCAbsolutePositionSystemMode{mode});
+            camera.go(100);
+            camera.run(300);
+            const double place = camera.height();
+            lens.focus->FocusEnable(false, 560);
+            const int held = code();
+            camera.run(1000);
+            EXPECT_NEAR(code(), held, 1) << kind.name << ", mode " << mode;
+            lens.focus->FocusEnable(true, 0);
+            camera.go(60);
+            camera.go(100);
+            camera.run(300);
+            EXPECT_NEAR(camera.height(), place, 3) << kind.name << ", mode " << mode;
         }
     });
 }
 
 /// A lens that faces down may have codes that would press it onto its stop once it looks up.
 TEST_F(LensPlace, GravityLimitsACodeAlikeInAllModesThatGoByCodes) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.fitting == nullptr || kind.skill != Skill::closed_loop) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                const auto code = [&](eLCAbsolutePositionSystemMode mode) {
-                    camera.loops().ApsModeSet(mode);
-                    camera.turn(-1);
-                    camera.go(60);
-                    camera.go(0);
-                    camera.turn(1);
-                    std::int16_t it = 0;
-                    camera.loops().ApsActuatorGet(it);
-                    return it;
-                };
-                EXPECT_EQ(code(LC_APS_MODE_CODE), code(LC_APS_MODE_OFF)) << kind.name;
-            }
-            leave(kind);
-        }
+    with_each(has_both_loops, [&](const Kind& kind, Lens&, Camera& camera) {
+        camera.start();
+        const auto code = [&](eLCAbsolutePositionSystemMode mode) {
+            camera.loops().ApsModeSet(mode);
+            camera.turn(-1);
+            camera.go(60);
+            camera.go(0);
+            camera.turn(1);
+            std::int16_t it = 0;
+            camera.loops().ApsActuatorGet(it);
+            return it;
+        };
+        EXPECT_EQ(code(LC_APS_MODE_CODE), code(LC_APS_MODE_OFF)) << kind.name;
     });
 }
 
 TEST_F(LensPlace, ALensStaysWhereItIsWhenItIsHeldSoftly) {
-    with_lens([&] {
-        for (const Kind& kind : kinds) {
-            if (kind.skill < Skill::heights) continue;
-            Lens lens = fit(kind);
-            {
-                Camera camera(lens, bus);
-                camera.start();
-                for (const int height : {120, 180}) {
-                    camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
-                    camera.loops().ApsPositionSet(height << 8);
-                    camera.run(300);
-                    for (const auto mode :
-                         {LC_APS_MODE_HELD, LC_APS_MODE_VELOCITY, LC_APS_MODE_GCOL}) {
-                        const double before = camera.height();
-                        camera.lowest = camera.highest = before;
-                        camera.loops().ApsModeSet(mode);
-                        camera.run(50);
-                        EXPECT_NEAR(camera.lowest, before, 5) << kind.name << ' ' << mode;
-                        EXPECT_NEAR(camera.highest, before, 5) << kind.name << ' ' << mode;
-                    }
-                }
+    with_each(knows_heights, [&](const Kind& kind, Lens&, Camera& camera) {
+        camera.start();
+        for (const int height : {120, 180}) {
+            camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
+            camera.loops().ApsPositionSet(height << 8);
+            camera.run(300);
+            for (const auto mode : {LC_APS_MODE_HELD, LC_APS_MODE_VELOCITY, LC_APS_MODE_GCOL}) {
+                const double before = camera.height();
+                camera.lowest = camera.highest = before;
+                camera.loops().ApsModeSet(mode);
+                camera.run(50);
+                EXPECT_NEAR(camera.lowest, before, 5) << kind.name << ' ' << mode;
+                EXPECT_NEAR(camera.highest, before, 5) << kind.name << ' ' << mode;
             }
-            leave(kind);
         }
     });
 }
