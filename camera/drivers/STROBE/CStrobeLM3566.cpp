@@ -295,7 +295,8 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
         codes = {FlashCode(amperes[0] * 1000), FlashCode(amperes[1] * 1000)};
         lit = (codes.cool != 0) * cool | (codes.warm != 0) * warm;
         instead = warm;
-    } else if (mainFlashCurrentLimit_ != row.mainFlash || mainFlashLimitScale_ != one) {
+    } else if (cstr != keepBrightness &&
+               (mainFlashCurrentLimit_ != row.mainFlash || mainFlashLimitScale_ != one)) {
         const auto currents = MainFlashCurrents(cstr);
         codes = {FlashCode(currents[0]), FlashCode(currents[1])};
         lit = (codes.warm < alone) * cool | (codes.cool < alone) * warm;

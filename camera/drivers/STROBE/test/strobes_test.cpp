@@ -243,9 +243,13 @@ TEST_F(Strobes, Board172HasAColourForEachChip) {
             CStrobeLM3566::IsAttached(bus, "Other", nullptr, 0));
         EXPECT_EQ(std::pair(torch(first), torch(second)), std::pair(dark, Milliamperes(0, 100)))
             << "another camera's driver leaves it on";
-        strobe->SetStrobe(0x3818);
-        EXPECT_EQ(std::pair(armed(first), armed(second)),
-                  std::pair(Milliamperes(1335, 0), Milliamperes(0, 585)));
+        for (const unsigned pair : {0x3818u, CStrobeLM3566::keepBrightness}) {
+            strobe->SetStrobe(pair);
+            EXPECT_EQ(std::pair(armed(first), armed(second)),
+                      std::pair(Milliamperes(1335, 0), Milliamperes(0, 585)));
+            strobe->Standby(true);
+            strobe->LEDMainFlashCurrentLimitSet(1, 0xE0);
+        }
     });
 }
 
