@@ -322,12 +322,12 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
+    if (colourByChip_) levels = (levels & 0xFFFF) * 0x10001;
     if (levels == 0 && flashes_) return 1;
     TakeOver();
     NoteDark(); // whatever the torch was
     powerOn_ = true;
     torchOn_ = levels != 0;
-    if (colourByChip_) levels = (levels & 0xFFFF) * 0x10001;
     coolOn_ = (levels & 0xFF00FF00) != 0;
     warmOn_ = (levels & 0x00FF00FF) != 0;
     const double whole = static_cast<double>(FlashlightDivisor(levels)) * one;

@@ -243,6 +243,8 @@ TEST_F(Strobes, Board172HasAColourForEachChip) {
             CStrobeLM3566::IsAttached(bus, "Other", nullptr, 0));
         EXPECT_EQ(std::pair(torch(first), torch(second)), std::pair(dark, Milliamperes(0, 100)))
             << "another camera's driver leaves it on";
+        strobe->LEDIndividualFlashlightControl(0xFFFF'0000);
+        EXPECT_FALSE(strobe->TorchOnGet()) << "no chip has got a level";
         for (const unsigned pair : {0x3818u, CStrobeLM3566::keepBrightness}) {
             strobe->SetStrobe(pair);
             EXPECT_EQ(std::pair(armed(first), armed(second)),
