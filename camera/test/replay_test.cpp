@@ -103,6 +103,16 @@ TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
     expect_the_sensor_streams();
 }
 
+/// Its sender holds up every other command.
+TEST_F(Replay, AnOrderWhoseFilmFindsNoBuffersFailsAndTheCameraCanBeStopped) {
+    ASSERT_TRUE(cinema.play("film", 2, false) && cinema.wait_for(2));
+    camera.listen(wide, nullptr);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
+    EXPECT_FALSE(cinema.order("film", 2, false));
+    EXPECT_THAT(log, testing::HasSubstr("the replay ends at frame 0"));
+    expect_the_sensor_streams();
+}
+
 TEST_F(Replay, OneThatIsCalledOffLeavesTheNextStreamsBurstsTheirFocus) {
     ASSERT_TRUE(cinema.order("film", 3, false) && cinema.order("film", 0, false) &&
                 cinema.start() && cinema.wait_for(2));

@@ -294,6 +294,7 @@ struct Replay : ReplayOptions {
     u64 frameTime = 0;
     bool ready = false;   ///< the input DMA points at a frame
     bool waits = false;   ///< that frame isn't due yet
+    u32 skipped = 0;      ///< tries in a row that have found no buffer, while a sender waits
     u32 recoveryMask = 0; ///< the channel's, for afterwards
 
     HostBlock Block() const {

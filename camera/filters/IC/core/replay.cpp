@@ -61,6 +61,7 @@ void CImageCaptureAbrin::CmdReplay(const char* input, std::size_t frames, bool l
     std::snprintf(replay.metaDataName, sizeof(replay.metaDataName), "%s", metadata ? metadata : "");
     replay.numFrames = frames;
     replay.frameIndex = 0;
+    replay.skipped = 0;
     replay.loop = loop;
     replay.kind = option;
     const bool lent = option == REPLAY_INPUT_BUFFERS;
@@ -291,6 +292,7 @@ bool CImageCaptureAbrin::ReplayFrameTrigger() {
         ReplayFrameSkip();
         return true;
     }
+    replay.skipped = 0;
     const u32 frameLength = currSetting->ae.vFrameSize;
     const auto blanking = arch::saturate<u32>(
         hSensor->MicrosecondPerHLineGet() *
@@ -334,8 +336,12 @@ void CImageCaptureAbrin::ReplayInputEnable(bool on) {
 }
 
 /// No interrupt ends a frame that hasn't been fed in; a timer does, and commands get their turn.
+/// While a sender waits for the film's end they get none, not even a stop: a host that lends no
+/// more buffers would never have its camera back.
 void CImageCaptureAbrin::ReplayFrameSkip() {
-    constexpr u32 pause_ms = 5;
+    constexpr u32 pause_ms = 5, longest_ms = 4000;
+    if (awaited == ic::Awaited::replay && ++replay.skipped > longest_ms / pause_ms)
+        ReplayFail("no buffer comes for it");
     port::start_timer(pReplayTimer, pause_ms, 0, semaArray[ic::frameDoneSema]);
 }
 
