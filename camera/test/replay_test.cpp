@@ -113,6 +113,14 @@ TEST_F(Replay, AnOrderWhoseFilmFindsNoBuffersFailsAndTheCameraCanBeStopped) {
     expect_the_sensor_streams();
 }
 
+TEST_F(Replay, AFilmThatIsOrderedAtRestIsShownWhenTheCameraWakes) {
+    ASSERT_TRUE(cinema.play("film", 2, false) && cinema.wait_for(2));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}));
+    ASSERT_TRUE(cinema.order("film", 2, false));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) && cinema.wait_for(4));
+    expect_the_sensor_streams();
+}
+
 TEST_F(Replay, OneThatIsCalledOffLeavesTheNextStreamsBurstsTheirFocus) {
     ASSERT_TRUE(cinema.order("film", 3, false) && cinema.order("film", 0, false) &&
                 cinema.start() && cinema.wait_for(2));

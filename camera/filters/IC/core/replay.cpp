@@ -71,7 +71,8 @@ void CImageCaptureAbrin::CmdReplay(const char* input, std::size_t frames, bool l
     constexpr std::size_t switches = 16;
     constexpr u32 no_interface = 1 << 2;
     if (rests) {
-        if (!loop) Hold(ic::Awaited::replay);
+        // The command that wakes the camera would have to wait for the film, which waits for it.
+        if (!loop && StreamingMode() != STREAMING_MODE_STANDBY) Hold(ic::Awaited::replay);
         hFSM.Post(Event::NEXT);
     } else if (u32 word = 0; IsReplaying() &&
                              CEnvironment::instance->BootArg(switches, &word) == 0 &&
