@@ -52,6 +52,14 @@ int CStrobeDriver::LEDMainFlashCurrentLimitSet(unsigned short select, unsigned s
     return value & 0xFF;
 }
 
+void CStrobeDriver::MainFlashLoadSet(std::uint32_t load) {
+    if (load != 0) mainFlashLoad_ = std::max<std::uint32_t>(load, least_main_flash_scale << 8);
+}
+
+unsigned int CStrobeDriver::LEDMainFlashLimitScaleGet() const {
+    return std::min(mainFlashLimitScale_, mainFlashLoad_);
+}
+
 void CStrobeDriver::StrobeCurrentGet(unsigned short* first, unsigned short* second) const {
     const std::uint32_t amperes = totalStrobeOverride_.mainFlash;
     if (amperes == 0) {

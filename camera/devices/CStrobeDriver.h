@@ -92,6 +92,9 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     virtual int LEDPreFlashCurrentLimitSet(unsigned short /*select*/, unsigned short) { return 0; }
     /// Returns the value's low byte.
     virtual int LEDMainFlashCurrentLimitSet(unsigned short select, unsigned short value);
+    /// What the next main flash may take, as a scale. The host's own limit outlasts it. 0 leaves
+    /// the last one.
+    void MainFlashLoadSet(std::uint32_t load);
     virtual int LEDTorchCurrentLimitSet(unsigned short /*select*/, unsigned short) { return 0; }
     virtual int LEDFlashlightCurrentLimitSet(unsigned short /*select*/, unsigned short) {
         return 0;
@@ -124,7 +127,8 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     virtual void StrobeOverrideCSet(unsigned int value) { strobeOverrideC_ = value; }
     virtual void SetDebugEntry(unsigned int) {}
     virtual unsigned int DebugEntryGet() { return debugEntry_; }
-    virtual unsigned int LEDMainFlashLimitScaleGet() { return mainFlashLimitScale_; }
+    /// The lower one of limit and load.
+    unsigned int LEDMainFlashLimitScaleGet() const;
 
     // Calibration.
     /// A mask of what is wrong.
@@ -197,6 +201,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     eFlashLEDType ledType_ = FLASH_LED_TYPE_NONE;
     std::uint32_t preFlashCurrentLimit_ = 100 * one, preFlashLimitScale_ = one;    ///< mA
     std::uint32_t mainFlashCurrentLimit_ = one, mainFlashLimitScale_ = one;        ///< A
+    std::uint32_t mainFlashLoad_ = one;                                            ///< a scale, too
     std::uint32_t torchCurrentLimit_ = 50 * one, torchLimitScale_ = one;           ///< mA
     std::uint32_t flashlightCurrentLimit_ = 50 * one, flashlightLimitScale_ = one; ///< mA
     /// In each the cool LED's current above the warm one's, with 8 fraction bits. 0: no override.

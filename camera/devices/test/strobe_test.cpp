@@ -75,7 +75,7 @@ TEST_F(Strobes, TheMainFlashTakesALimitOrAScale) {
             unsigned limit, scale;
         } steps[] = {{1, 16, 0x10000, 0x10000},
                      {1, 17, 0x10000, 0x1100},
-                     {1, 0x180, 0x10000, 0x18000},
+                     {1, 0x180, 0x10000, 0x10000},
                      {0, 3, 0x300, 0x10000}};
         for (const auto& [select, value, limit, scale] : steps) {
             EXPECT_EQ(strobe.LEDMainFlashCurrentLimitSet(select, value), value & 0xFF);

@@ -171,8 +171,8 @@ int CStrobeDualLED::LEDTorchControl(unsigned int level) {
 }
 
 double CStrobeDualLED::MainFlashFactor() const {
-    return static_cast<double>(mainFlashCurrentLimit_) / row_.mainFlash * mainFlashLimitScale_ /
-           one;
+    return static_cast<double>(mainFlashCurrentLimit_) / row_.mainFlash *
+           LEDMainFlashLimitScaleGet() / one;
 }
 
 std::array<double, 2> CStrobeDualLED::MainFlashCurrents(unsigned cstr) const {

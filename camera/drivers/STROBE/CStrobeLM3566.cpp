@@ -296,7 +296,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
         lit = (codes.cool != 0) * cool | (codes.warm != 0) * warm;
         instead = warm;
     } else if (cstr != keepBrightness &&
-               (mainFlashCurrentLimit_ != row.mainFlash || mainFlashLimitScale_ != one)) {
+               (mainFlashCurrentLimit_ != row.mainFlash || LEDMainFlashLimitScaleGet() != one)) {
         const auto currents = MainFlashCurrents(cstr);
         codes = {FlashCode(currents[0]), FlashCode(currents[1])};
         lit = (codes.warm < alone) * cool | (codes.cool < alone) * warm;

@@ -105,16 +105,13 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 ic.flash.request = request;
                 ic.flash.inProgress = true;
                 ic.flash.repeated = false;
-                // The host may have set another limit since the last one.
-                const bool exceeds = IC_STROBE(LEDMainFlashLimitScaleGet()) > request.maxLoad;
                 if (request.maxLoad > 0x10000) {
                     CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad > 0x10000\n");
-                } else if (std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad ||
-                           exceeds) {
-                    CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n",
-                                   request.maxLoad);
-                    IC_STROBE(
-                        LEDMainFlashCurrentLimitSet(1, static_cast<u16>(request.maxLoad >> 8)));
+                } else {
+                    if (std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad)
+                        CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n",
+                                       request.maxLoad);
+                    IC_STROBE(MainFlashLoadSet(request.maxLoad));
                 }
                 ic.hFSMFlash.Post(ic::FlashEvent::STROBE_START);
             }),

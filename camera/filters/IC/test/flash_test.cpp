@@ -174,7 +174,7 @@ TEST_F(CaptureFlash, AChipThatWasWithoutPowerGetsItsTimesBack) {
     });
 }
 
-TEST_F(CaptureFlash, ItsGreatestLoadHoldsAlsoAfterAnotherLimit) {
+TEST_F(CaptureFlash, NeitherItsGreatestLoadNorTheHostsLimitReplacesTheOther) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
         const auto strength = [&](std::uint32_t load) {
@@ -189,6 +189,10 @@ TEST_F(CaptureFlash, ItsGreatestLoadHoldsAlsoAfterAnotherLimit) {
         EXPECT_NEAR(half, whole / 2, 2);
         camera.filter.LEDMainFlashCurrentSet(0, 0, 243); // the usual 0.95 A
         EXPECT_NEAR(strength(0x8000), half, 2);
+        camera.filter.LEDMainFlashCurrentSet(0, 1, 128);
+        for (const std::uint32_t load : {0xC000, 0x10000})
+            EXPECT_NEAR(strength(load), half, 2) << load;
+        EXPECT_NEAR(strength(0x0800), whole / 15, 2) << "the least that is a flash";
         EXPECT_EQ(camera.Stop(), 0);
     });
 }
