@@ -91,7 +91,9 @@ CStrobeLM3566::CStrobeLM3566(const char* name, CObject* parent, CSMBusController
 }
 
 CStrobeLM3566::~CStrobeLM3566() {
-    if (inCharge_ == this) inCharge_ = nullptr;
+    if (inCharge_ != this) return;
+    inCharge_ = nullptr;
+    flashes_ = false;
 }
 
 /// The torch that another camera has lit is this one's from now on, or out.
@@ -216,7 +218,7 @@ void CStrobeLM3566::PowerOff() {
 // --- light ---------------------------------------------------------------------------------------
 
 int CStrobeLM3566::LEDTorchControl(unsigned int level) {
-    return level == 0 && flashes_ ? 1 : CStrobeDualLED::LEDTorchControl(level);
+    return flashes_ ? 1 : CStrobeDualLED::LEDTorchControl(level);
 }
 
 int CStrobeLM3566::SetTorch(unsigned int cpre) {
@@ -322,8 +324,8 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
+    if (flashes_) return 1;
     if (colourByChip_) levels = (levels & 0xFFFF) * 0x10001;
-    if (levels == 0 && flashes_) return 1;
     TakeOver();
     NoteDark(); // whatever the torch was
     powerOn_ = true;

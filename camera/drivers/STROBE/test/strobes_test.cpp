@@ -150,6 +150,7 @@ TEST_F(Strobes, TheLM3566sTorchFillsItsLimit) {
         EXPECT_EQ(std::pair(torch(second), reported()),
                   std::pair(Milliamperes(0, 29), Milliamperes(1, 60)));
         strobe->LEDTotalStrobeOverrideSet(0, 0);
+        strobe->Standby(true);
 
         alike();
         strobe->LEDIndividualFlashlightControl(0xFFFFFFFF);
@@ -268,9 +269,16 @@ TEST_F(Strobes, OfTwoDriversTheOneThatHasSetTheChipsAnswersForTheirLight) {
         EXPECT_EQ(torch(first), dark);
         EXPECT_FALSE(other->TorchOnGet());
         other->SetStrobe(0x3818);
-        strobe->LEDTorchControl(0);
-        strobe->LEDIndividualFlashlightControl(0);
-        EXPECT_NE(armed(first), dark) << "it is no torch";
+        for (const unsigned level : {0u, 255u}) {
+            strobe->LEDTorchControl(level);
+            strobe->LEDIndividualFlashlightControl(level);
+            EXPECT_NE(armed(first), dark) << "it is no torch";
+        }
+        other->Standby(true);
+        strobe->LEDTorchControl(20);
+        strobe->SetPreFlash(0x2200);
+        strobe->SetColorMode(2, 50);
+        EXPECT_EQ(torch(first), Milliamperes(49, 0)) << "it doesn't become a torch again";
     });
 }
 
@@ -412,6 +420,7 @@ TEST_F(Strobes, NoLimitMakesACodeWiderThanItsField) {
                 it->SetCCT(any(), any());
                 it->gStrLookup(any(), any());
                 it->SetStrobe(any());
+                it->Standby(true);
                 round % 3 == 0   ? it->SetPreFlash(any())
                 : round % 3 == 1 ? it->LEDTorchControl(any())
                                  : it->LEDIndividualFlashlightControl(any());
