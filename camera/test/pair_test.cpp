@@ -924,6 +924,7 @@ TEST_F(WholePair, AFlashOutlivesItsPairsFallingInStep) {
         stills(tele).clear();
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(tele, flash));
         pass(later);
+        EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, flash)) << "it's one lamp";
         ASSERT_TRUE(step(1) && it.pass(60));
         ASSERT_EQ(stills(tele).size(), 1u) << later;
         EXPECT_GT(stills(tele)[0].colour[1], previews(tele).back().colour[1] + 20) << later;

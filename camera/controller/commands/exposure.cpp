@@ -384,8 +384,11 @@ int flash_fire(BaseCall& call, const sCIspCmdChAEStrobeParamSet& it) {
         return call.Refuse("that can't be exposed");
     // The pre-flash would burn on, and no still would come.
     if (!is_metered(chDescr)) return call.Refuse("nobody would measure its light");
-    if (flash_is_under_way(chDescr))
-        return call.Refuse("one is under way, and keeps its own exposure");
+    // The rear cameras share a lamp.
+    if (std::ranges::any_of(call.controller.Channels(), [&](const auto& other) {
+            return other.started && has_channel(pair_of(ch), other.id) && flash_is_under_way(other);
+        }))
+        return call.Refuse("one is under way, and keeps its own exposure and light");
     const bool known = it.galdrinMode != 3 && it.galdrinMode <= 8;
     if (!known) PELLUM_ERROR(level, "Invalid OIS bracketing mode  0x%08x\n", it.galdrinMode);
     if (call.insize != sizeof(it))
