@@ -37,10 +37,9 @@ void Positioning::ProcessPDAF(const CPDAFResult& result) {
     if (result.level > 0) step = std::clamp<int>(step, -result.level, result.level);
 
     const u16 position = limited_position(from + step);
-    if (drives_lens(result.status))
-        run_.bestScanPos = position;
-    else
-        core_.RecordEnd(core_.frame.excludedAverage, true, position);
+    if (drives_lens(result.status)) run_.bestScanPos = position;
+    // Each step can be the last: a run that starts next comes back here when it finds nothing.
+    core_.RecordEnd(core_.frame.excludedAverage, true, position);
     run_.state.pdaf = result.status;
     run_.state.afPDAFFocusStable = result.focusStable != 0;
 }

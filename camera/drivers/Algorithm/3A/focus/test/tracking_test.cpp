@@ -40,6 +40,15 @@ TEST(PeakTracking, ThatGivesUpAtTheStartLeavesTheLensWhereItWas) {
     EXPECT_NEAR(rig.Track(), 140, 1);
 }
 
+TEST(PeakTracking, ThatFindsNothingGoesBackToWherePhaseDetectionHadLedTheLens) {
+    FocusRig rig;
+    rig.core.SetInitialPosition(60);
+    rig.ExpectPhase(180, 1, 0);
+    rig.Step();
+    rig.scene.Place({0, 0});
+    EXPECT_EQ(rig.Track(), 180);
+}
+
 TEST(PeakTracking, ClimbsPastThePeakAndSettles) {
     FocusRig rig;
     EXPECT_THAT(track(rig, 100, {160}), ElementsAre(113, 138, 158, 174, 165, 161, 160));
