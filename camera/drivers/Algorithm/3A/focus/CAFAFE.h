@@ -152,6 +152,7 @@ class CAFAFE : public CObject {
     void LogScores();
 
     aaa::focus::Core core_;
+    aaa::focus::Search search_{core_};
 
   private:
     void GetMetaDataCommon(sAFMetaData& out, Host* host, u16 reported, u16 target);
@@ -161,7 +162,6 @@ class CAFAFE : public CObject {
     aaa::focus::Settings& settings_ = core_.settings;
     aaa::focus::Run& run_ = core_.run;
     aaa::focus::Activities& state_ = core_.run.state;
-    aaa::focus::Search search_{core_};
     aaa::focus::Tracking tracking_{core_};
     aaa::focus::Positioning positioning_{core_};
     eAFActivity activity_ = AF_ACTIVITY_NONE, previousActivity_ = AF_ACTIVITY_NONE;

@@ -20,7 +20,7 @@ void CAFAFEESKO::ComputeWeightedAFScore(Host* host, const sMetaData& meta, bool 
     if (tiles) ProcessAFTileStats();
     if (blur) ProcessBlurMTileStats();
     frame.MeasureLight(!core_.run.state.roiRestartEnabled ? Frame::Normalise::never
-                       : core_.run.log.index == 0         ? Frame::Normalise::decide
+                       : search_.BeginsCurve()            ? Frame::Normalise::decide
                                                           : Frame::Normalise::keep);
     frame.ScoreBank(scoring);
     LogScores();

@@ -63,6 +63,8 @@ class Search {
 
     bool IsVisiting() const;
     const Progress& progress() const { return progress_; }
+    /// Whether the frame's scores may begin the curve. All later ones have to be of their kind.
+    bool BeginsCurve() const { return run_.log.index == 0 && progress_.jitter.step <= 1; }
     bool restarted() const { return roiRestartDone_; }
 
   private:

@@ -203,6 +203,23 @@ TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
         }
 }
 
+TEST(AdaptiveSearch, UnderAFlashCountsAFaceInOneWayThoughItClipsWhereItIsSharp) {
+    FocusRig rig(adaptive_modes);
+    rig.UseEarlyOut();
+    rig.scene.UseFaceWindow(0);
+    rig.scene.Place({180});
+    rig.scene.Header().afExtensions[2] = 1;
+    rig.MoveTo(100);
+    rig.around = [&](const auto& work) {
+        constexpr u32 quads = FocusScene::window_side * FocusScene::window_side / 4;
+        _AF_Stat_Elem_Esko& face = rig.scene.WindowStats(0);
+        face.sum[AF_STAT_BAYER_Y] = sStatSum::of(100 * quads);
+        face.validCount[6] = quads * (rig.lens <= 130 ? 97 : 95) / 100;
+        work();
+    };
+    EXPECT_NEAR(rig.Search(true), 180, 4);
+}
+
 TEST(AdaptiveSearch, ALargeFaceOfLittleContrastDecidesByItsTiles) {
     FocusRig rig(
         {.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .afTileMode = true});
