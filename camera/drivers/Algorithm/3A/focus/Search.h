@@ -77,7 +77,8 @@ class Search {
     const Scores& FrameScores() const;
     Measurement UpdateOneShotScanData(int index, bool contrast);
     Measurement StoredAt(int index) const;
-    bool Stops(bool earlyOut) const;
+    bool IsLast() const;
+    bool SeemsPastPeak(bool earlyOut) const;
     void AdaptStep(const Optics& optics, const Measurement& measured);
     void Advance();
 
