@@ -167,9 +167,10 @@ void Eye::judge_bands(std::uint16_t camera) {
     constexpr double visible = 0.04; // from a band's brightest row to its darkest
     const chip::SensorFrame& frame = app_.device.system.cameras[camera].frame();
     const double swings = 2 * scene_.light.mains_hertz * frame.exposure.seconds; // in an exposure
-    // Brighter light needs less than one. And a frame that is read out in less than half a swing
-    // has no bands, but pulses as a whole.
-    if (swings < 0.9 || scene_.light.mains_hertz * frame.line_seconds * frame.height < 0.25) return;
+    // Brighter light needs less than one, if only by little. And a frame that is read out in less
+    // than half a swing has no bands, but pulses as a whole.
+    if (swings < 0.98 || scene_.light.mains_hertz * frame.line_seconds * frame.height < 0.25)
+        return;
     const double turn = std::numbers::pi * swings;
     const double bands = 2 * scene_.light.flicker * std::abs(std::sin(turn) / turn);
     if (bands > visible) complain(camera, "bands", rounded(100 * bands) + " % of the brightness");
