@@ -34,43 +34,56 @@ int base_command_run(CreskCall& call) {
 
 // --- the front end -------------------------------------------------------------------------------
 
-/// With the host's new reference it shrinks anew, unless the host is between its crop and its size.
-int outputs_follow(CreskCall& call) {
-    sDSCChannelInfo& chDescr = call.channel;
+/// On request it covers only what the outputs show, but not while the host is between its crop and
+/// its size.
+bool front_end_shrinks(const sDSCChannelInfo& chDescr) {
     const auto& [crop, size] = chDescr.fesRef;
-    if (chDescr.zoomPending &&
-        lies_inside(whole(size.width, size.height), whole(crop.width, crop.height)) &&
-        call.controller.ApplyFESAdjustment(chDescr.id) != 0) {
-        // A still may need larger frames than the stream can take at the new scale.
-        const bool still = std::exchange(chDescr.fes.bUnionOut2Crop, false);
-        const bool yccStill = std::exchange(chDescr.fes.bUnionAuxCrop, false);
-        const int rc = call.controller.ApplyFESAdjustment(chDescr.id);
-        chDescr.fes.bUnionOut2Crop = still;
-        chDescr.fes.bUnionAuxCrop = yccStill;
-        if (rc != 0) return rc;
-    }
-    return call.controller.ZoomApplyAgain(chDescr);
+    return chDescr.zoomPending &&
+           std::ranges::any_of(chDescr.fes.cropReq, &std::optional<sBTRect>::has_value) &&
+           lies_inside(whole(size.width, size.height), whole(crop.width, crop.height));
+}
+
+int front_end_shrink(CreskCall& call) {
+    sDSCChannelInfo& chDescr = call.channel;
+    if (call.controller.ApplyFESAdjustment(chDescr.id) == 0) return 0;
+    // A still may need larger frames than the stream can take at the new scale.
+    const bool still = std::exchange(chDescr.fes.bUnionOut2Crop, false);
+    const bool yccStill = std::exchange(chDescr.fes.bUnionAuxCrop, false);
+    const int rc = call.controller.ApplyFESAdjustment(chDescr.id);
+    chDescr.fes.bUnionOut2Crop = still;
+    chDescr.fes.bUnionAuxCrop = yccStill;
+    return rc;
+}
+
+/// One that is refused changes nothing. `apply` sets what is new as it is.
+template <typename Apply>
+int reference_set(CreskCall& call, const sScaledWindow& reference, Apply apply) {
+    sDSCChannelInfo& chDescr = call.channel;
+    const sScaledWindow before = std::exchange(chDescr.fesRef, reference);
+    call.controller.ComputeSinglePipelineMaxFESOutputSize(chDescr.id);
+    if (!front_end_shrinks(chDescr)) return apply() | call.controller.ZoomApplyAgain(chDescr);
+    if (front_end_shrink(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
+    chDescr.fesRef = before;
+    call.controller.ComputeSinglePipelineMaxFESOutputSize(chDescr.id);
+    return -1;
 }
 
 int fes_crop_set(CreskCall& call, const RectCommand& asked) {
-    CDSControllerCresk& it = call.controller;
     const auto crop = crop_inside(call, asked.value, call.channel.FrontEndFrame());
     if (!crop) return -1;
-    call.channel.fesRef.rect = *crop;
-    it.ComputeSinglePipelineMaxFESOutputSize(call.channel.id);
-    const int rc = it.ProcessFESCropCommand(call.channel.id, *crop);
-    return rc | outputs_follow(call);
+    return reference_set(call, {*crop, call.channel.fesRef.size}, [&] {
+        return call.controller.ProcessFESCropCommand(call.channel.id, *crop);
+    });
 }
 
 int fes_size_set(CreskCall& call, const wire::Pair<wire::u32>& size) {
-    CDSControllerCresk& it = call.controller;
-    if (!crop_inside(call, {0, 0, size.first, size.second}, call.channel.FrontEndFrame()) ||
-        !it.FESSizeIsSettable(call.channel, {size.first, size.second}))
+    const std::uint32_t width = size.first, height = size.second;
+    if (!crop_inside(call, {0, 0, width, height}, call.channel.FrontEndFrame()) ||
+        !call.controller.FESSizeIsSettable(call.channel, {width, height}))
         return -1;
-    call.channel.fesRef.size = {size.first, size.second};
-    it.ComputeSinglePipelineMaxFESOutputSize(call.channel.id);
-    const int rc = it.ProcessFESSizeCommand(call.channel.id, size.first, size.second);
-    return rc | outputs_follow(call);
+    return reference_set(call, {call.channel.fesRef.rect, {width, height}}, [&] {
+        return call.controller.ProcessFESSizeCommand(call.channel.id, width, height);
+    });
 }
 
 int fes_crop_get(CreskCall& call, wire::Answer<sCIspRect>& answer) {

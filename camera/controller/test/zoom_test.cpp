@@ -510,7 +510,7 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
 }
 
 /// The front end would have to grow while the host lends buffers for its output.
-TEST_F(Zooming, AStillsCropThatIsRefusedChangesNothing) {
+TEST_F(Zooming, ACropThatIsRefusedChangesNothing) {
     constexpr sCIspRect middle = {1056, 756, 2112, 1512};
     ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
@@ -523,6 +523,16 @@ TEST_F(Zooming, AStillsCropThatIsRefusedChangesNothing) {
         camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = {0, 0, 4224, 3024}}).status,
         failed);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_GET>(wide)->crop, middle);
+
+    const auto source = [&] { return camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value; };
+    const sCIspRect before = source();
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {528, 378, 3168, 2268}}).status,
+              failed);
+    EXPECT_EQ(source(), before);
+    ASSERT_TRUE(stream.start());
+    EXPECT_GT(likeness(doubled), 0.9);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
+    EXPECT_GT(likeness(doubled), 0.9);
 }
 
 /// The temporal filter holds no whole frame at the scale of the new crop.
