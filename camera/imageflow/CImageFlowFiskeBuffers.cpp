@@ -123,9 +123,13 @@ int CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
     const Planes planes = one_plane(largest);
     PELLUM_TRACE(debugLevel_, " CImageFlowFiske, mallocSize=%ld",
                  PoolMemory::BytesFor(focus_pixel_buffers, planes));
-    return Granted(
-        ch, shared.memory.Provide(as_static(shared.pool), source, focus_pixel_buffers, planes),
-        name);
+    const Planes before = shared.memory.PlanesGet();
+    const auto provide = [&](const Planes& wanted) {
+        return shared.memory.Provide(as_static(shared.pool), source, focus_pixel_buffers, wanted);
+    };
+    const bool ok = provide(planes);
+    if (!ok) provide(before); // for those that stream
+    return Granted(ch, ok, name);
 }
 
 // --- raw frames ----------------------------------------------------------------------------------

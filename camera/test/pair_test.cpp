@@ -456,27 +456,52 @@ TEST_F(PairWithTwoSmallExposures, ABurstHasBothOfEachCamera) {
     EXPECT_TRUE(it.stop());
 }
 
+/// The wide camera has more of them, and both collect them into the same buffers.
 struct PairWithUnlikeFocusPixels : WholePair {
+    static constexpr std::uint32_t whole_sensor = 0;
+
     PairWithUnlikeFocusPixels() {
         system.cameras.fit(wide, chip::imx403, system.cameras[wide].module);
     }
-};
-
-/// The wide camera has more of them, and both collect them into the same buffers.
-TEST_F(PairWithUnlikeFocusPixels, TheyHaveRoomAlsoInACameraThatIsSetUpLater) {
-    constexpr std::uint32_t whole_sensor = 0, correct_and_collect = 0x7E;
-    for (const std::uint16_t ch : {tele, wide}) {
-        chip::PreviewStream& stream = it.cameras[ch].stream;
+    bool prepare(std::uint16_t ch, std::uint32_t configuration) {
+        return camera.start(1 << ch) && it.cameras[ch].stream.configure(configuration, 1056, 756);
+    }
+    void expect_phase_detection(std::uint16_t ch) {
+        constexpr std::uint32_t correct_and_collect = 0x7E;
         ASSERT_TRUE(
-            camera.start(1 << ch) &&
-            stream.configure(ch == wide ? whole_sensor : binned, 1056, 756) && stream.start() &&
             camera.ask<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(ch, {.value = correct_and_collect}) &&
             camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
                 ch, {.value = {.focusPixelsEnable = 1, .id = 1}}));
-        EXPECT_TRUE(stream.wait_for_pictures(4));
+        EXPECT_TRUE(it.cameras[ch].stream.wait_for_pictures(4));
+        EXPECT_THAT(log, testing::Not(testing::HasSubstr("buffer not available")));
     }
-    EXPECT_THAT(log, testing::Not(testing::HasSubstr("buffer not available")));
+};
+
+TEST_F(PairWithUnlikeFocusPixels, TheyHaveRoomAlsoInACameraThatIsSetUpLater) {
+    for (const std::uint16_t ch : {tele, wide}) {
+        ASSERT_TRUE(prepare(ch, ch == wide ? whole_sensor : binned) &&
+                    it.cameras[ch].stream.start());
+        expect_phase_detection(ch);
+    }
     EXPECT_TRUE(it.stop());
+}
+
+TEST_F(PairWithUnlikeFocusPixels, TheOldRoomStaysWhenTheHostHasNoneForMore) {
+    constexpr std::uint32_t small = 4; // as there is no memory for whole frames of both
+    ASSERT_TRUE(prepare(tele, whole_sensor) && it.cameras[tele].stream.start() &&
+                prepare(wide, small));
+    std::uint32_t tag = 0;
+    CSharedMemory::EncodeLegacy(arch::tag("FPC"), &tag, CACHE_MODE_LEGACY);
+    bool refused = false;
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        if (request.address != 0 || request.argument != tag || std::exchange(refused, true))
+            return system.host.memory().answer(request);
+        return chip::RingMessage{0, 0, request.argument};
+    });
+    EXPECT_FALSE(it.cameras[wide].stream.start());
+    EXPECT_TRUE(refused);
+    expect_phase_detection(tele);
+    EXPECT_TRUE(it.cameras[tele].stream.stop());
 }
 
 TEST_F(WholePair, CamerasThatHavePartedHaveRoomForTheirHistories) {
