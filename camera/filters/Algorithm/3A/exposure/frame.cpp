@@ -234,9 +234,10 @@ void AEChannel::SendDue() {
         lock->byHand.reset();
         foundWith = pCAE->GetExposureBias();
     } else {
-        pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
-        pCAE->StoreAEParams(lock->held);
         lock->byHand = std::exchange(manualRequest, {});
+        CAEManualExposureGainSet fitted = *lock->byHand; // later streams may allow more
+        pCAE->GetMetaDataExpManual(meta, result, fitted, frame->hostAE, chConfig);
+        pCAE->StoreAEParams(lock->held);
     }
     PreExposureControlProcess();
 }

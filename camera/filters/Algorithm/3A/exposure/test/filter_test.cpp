@@ -577,6 +577,31 @@ TEST_F(ExposureFilter, AFrameRateThatIsSetUnderALockComesWithItsEnd) {
     });
 }
 
+TEST_F(ExposureFilter, AnExposureByHandHasItsFrameRateWhereverTheSensorCanDoIt) {
+    with<RearStation>(1000, [](RearStation& it) {
+        const auto start = [&](u32 fastest) {
+            it.Stop();
+            it.Start();
+            sEITParams limits = sensor_limits();
+            limits.maxFrameRate = fastest << 8;
+            it.filter.EITBoundariesSet(it.ch, CONTEXT_SWITCH_CONFIG_NORMAL, &limits, true);
+        };
+        const auto lines = [&] {
+            it.Frames(8);
+            return it.scene.meta.ae.vFrameSize;
+        };
+        start(60);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 10'000, 256, 256, 256, 60 << 8, 0, true),
+                  0);
+        const u32 wanted = lines();
+        start(30);
+        EXPECT_NEAR(lines(), 2 * wanted, 2);
+        start(60);
+        EXPECT_EQ(lines(), wanted);
+    });
+}
+
 TEST_F(ExposureFilter, ABiasThatIsSetWhileAMasterWaitsCountsAfterwards) {
     with<RearStation>(1000, [](RearStation& it) {
         CSystemConfigurator system("System", nullptr, false);
