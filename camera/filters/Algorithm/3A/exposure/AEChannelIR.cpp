@@ -127,8 +127,6 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
     coachingFirstTimeout = Coaching() && argument == 3;
     gmcSkipAllowed = argument == 1 || argument == 2;
     Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
-    // Only a new attempt at once finds the last face in its place.
-    if (IspTimeCodeGet() - faceTime > FrameFaces::oldest) pCAE->SetFaceData({}, nullptr);
     tell_always_on(&CMotionCaptureBase::QuentiDetectionModeSubscribe);
     Post(starts[type]);
     return true;
@@ -357,6 +355,11 @@ void AEChannelIR::PostExposureControlProcess(bool skipped) {
     const sAEMetaData& ae = frame->meta.ae;
     const bool lit = ae.strobePattern == strobe_flood, dark = ae.strobePattern == strobe_dark;
     Trace(0);
+    // No list tells that a face has left in the dark, or behind an identification.
+    if (faceTime != 0 && IspTimeCodeGet() - faceTime > FrameFaces::oldest) {
+        faceTime = 0;
+        pCAE->SetFaceData({}, nullptr);
+    }
     if (parked && assumeFace) Post(kvz::FACE_FOUND);
     NextBegin();
     projectorRun = dark ? 0 : projectorRun + lit;

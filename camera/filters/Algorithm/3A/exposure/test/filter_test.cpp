@@ -1202,8 +1202,8 @@ TEST_F(ExposureFilter, NothingLeavesTheProjectorOnBehindAnIdentification) {
     });
 }
 
-/// Also when a better one lies outside the field of view. It counts until the stream ends, or an
-/// identification begins long afterwards.
+/// Also when a better one lies outside the field of view. It counts for two seconds, but no longer
+/// than its stream.
 TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr std::size_t faces_pin = 3;
@@ -1244,7 +1244,6 @@ TEST_F(ExposureFilter, TheChosenFaceCountsWhereverItStandsInTheList) {
         identify();
         EXPECT_GT(settled(), 1.5 * plain) << "at once";
         pellum::port::sleep(2000);
-        identify();
         EXPECT_NEAR(settled(), plain, 0.1 * plain);
         find();
         EXPECT_GT(settled(), 1.5 * plain);
