@@ -236,10 +236,10 @@ void AEChannelIR::CmdBracketingDrop() {
     if (wasDue) EndOfCapture(bracketingMode);
 }
 
-/// Dots tell nothing of the scene, but a sequence may have nothing else.
+/// Dots tell nothing of the scene, but there may be nothing else.
 bool AEChannelIR::LeadsBracket() const {
     return is_metered(frame->meta.ae.strobePattern) ||
-           (Repeats() && std::ranges::none_of(Sequence(), is_metered));
+           (Repeats() ? std::ranges::none_of(Sequence(), is_metered) : !Measures());
 }
 
 void AEChannelIR::BracketingCaptureStart(u32 mode) {
@@ -334,8 +334,7 @@ bool AEChannelIR::RunProcess(Purpose purpose) {
         return false;
     if (Repeats()) return meta.ae.strobePattern == strobe_flood;
     // An identification asks for its light also amid dots, which the host may play itself.
-    return meta.masterCam && !meta.ae.bracketingCapture && !meta.ae.preBracket &&
-           (is_metered(meta.ae.strobePattern) || Infrared().WantsLight());
+    return meta.masterCam && !meta.ae.bracketingCapture && !meta.ae.preBracket && IsMeasurable();
 }
 
 void AEChannelIR::LogFrame(bool skipped) const {
@@ -363,6 +362,7 @@ void AEChannelIR::PostExposureControlProcess(bool skipped) {
     if (parked && assumeFace) Post(kvz::FACE_FOUND);
     NextBegin();
     projectorRun = dark ? 0 : projectorRun + lit;
+    dotsRun = IsMeasurable() ? 0 : dotsRun + 1;
     if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
         input != nullptr && input->frameErrors & needsPattern6)
         Infrared().SetMiscAEParams({sAEIRMiscParam::FORCE_TYPE_6, 1, 0});

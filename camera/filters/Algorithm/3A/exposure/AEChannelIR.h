@@ -85,9 +85,13 @@ class AEChannelIR final : public AEChannel {
     static const char* FlowName(u32 type);
 
     bool RunProcess(Purpose purpose) override;
-    /// Beside a sequence it runs for floods only.
+    /// Beside a sequence it runs for floods only. What else the host plays only the frames tell.
     bool Measures() const override {
-        return !Repeats() || std::ranges::count(Sequence(), aaa::exposure::strobe_flood) != 0;
+        return Repeats() ? std::ranges::count(Sequence(), aaa::exposure::strobe_flood) != 0
+                         : dotsRun < longestWay;
+    }
+    bool IsMeasurable() const {
+        return aaa::exposure::is_metered(frame->meta.ae.strobePattern) || Infrared().WantsLight();
     }
     /// An identification still gets its light.
     bool Holds() const override {
@@ -176,6 +180,7 @@ class AEChannelIR final : public AEChannel {
 
     u64 faceTime = 0;     ///< when the last one was found
     u32 projectorRun = 0; ///< lit frames in a row
+    u32 dotsRun = 0;      ///< frames in a row that tell nothing of the scene
     u32 timeoutCount = 0, timeoutLevel = 0;
     u32 projectorExposure = 0; ///< µs, of the last lit frame
     bool sessionActive = false;

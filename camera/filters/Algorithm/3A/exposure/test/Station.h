@@ -62,7 +62,7 @@ struct Station {
                 bracketMarks.erase(mark);
             }
             if (!projectorOn) meta.ae.strobePattern = exposure::strobe_dark;
-            if (hostsLight) meta.ae.strobePattern = exposure::strobe_flood;
+            if (hostsLight != 0) meta.ae.strobePattern = hostsLight;
             std::memcpy(stats->DataPointer(), &scene.Header(), stats->Size());
             camera::post_buffers(&in, sent, {stats.get(), metaBuffer.get()});
             Listen();
@@ -97,7 +97,8 @@ struct Station {
     sAEMetaDataExt result = {};
     std::vector<u32> bracketModes; ///< of those that have been played
     std::vector<u32> droppedBursts;
-    bool projectorOn = true, hostsLight = false;
+    bool projectorOn = true;
+    u32 hostsLight = 0; ///< the pattern that its own programme gives each frame
 
     CBufferPoolStatic results{"Pool", nullptr, 2, sizeof(sAEMetaDataExt)},
         metas{"Pool", nullptr, 1, sizeof(sMetaData)},

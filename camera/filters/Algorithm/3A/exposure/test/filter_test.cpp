@@ -1039,18 +1039,30 @@ TEST_F(ExposureFilter, ACaptureComesAlsoBesideNothingButDots) {
         ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
         it.Frames(8);
         expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4));
+
+        constexpr sAEProjectorRepeatSequenceParams none = {};
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &none, true), 0);
+        it.hostsLight = 5;
+        it.Frames(8);
+        expect_captures(it, plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4));
     });
 }
 
 TEST_F(ExposureFilter, APreparationAndALockComeAlsoBesideNothingButDots) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
-        constexpr sAEProjectorRepeatSequenceParams dots = {2, 0, 0, {5, 5}};
+        constexpr sAEProjectorRepeatSequenceParams dots = {2, 0, 0, {5, 5}}, none = {};
         it.Frames(10);
-        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &dots, true), 0);
-        it.Frames(8);
-        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
-        EXPECT_EQ(Asker(it, prepare, 200).answer, 0);
-        EXPECT_EQ(Asker(it, lock).answer, 0);
+        for (const bool hostPlays : {false, true}) {
+            SCOPED_TRACE(hostPlays);
+            ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, hostPlays ? &none : &dots, true),
+                      0);
+            it.Frames(8);
+            it.hostsLight = hostPlays ? 5 : 0;
+            ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
+            EXPECT_EQ(Asker(it, prepare, 200).answer, 0);
+            EXPECT_EQ(Asker(it, lock, 200).answer, 0);
+            ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+        }
     });
 }
 
@@ -1118,7 +1130,7 @@ TEST_F(ExposureFilter, ALockKeepsTheExposureWhileTheProjectorComesAndGoes) {
         it.Frames(8);
         EXPECT_NEAR(shown.exposure, held, held / 100) << "in the next stream";
 
-        it.hostsLight = true;
+        it.hostsLight = exposure::strobe_flood;
         ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 2000, 1024, 256, 256, 0, 0, true), 0);
         it.Frames(8);
         EXPECT_EQ(shown.gainAnalog, 1024);
