@@ -281,6 +281,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     int FSMSkipFrameUnderMainFlash();
     int FSMFlashRestore();
     int FSMForceToStable();
+    void SettlingEnd();
     // brackets.cpp
     bool MayBracket() const { return State() == STATE_AE_NORMAL && flashDue == 0; }
     u32 BracketCount() const;

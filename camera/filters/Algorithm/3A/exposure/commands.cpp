@@ -217,6 +217,7 @@ bool AEChannel::CmdUpdateSuspend() {
 
 void AEChannel::Resume(bool keepExposure) {
     manualRequest.reset();
+    if (std::exchange(lockPending, false)) owner.EndWait(*this, true); // it would come too late
     if (!lock) return;
     if (keepExposure) pCAE->StoreAEParams(lock->before);
     if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(lock->before);

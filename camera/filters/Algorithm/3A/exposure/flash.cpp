@@ -59,16 +59,27 @@ void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
     Post(EV_FORCE_TO_STABLE);
 }
 
+void AEChannel::SettlingEnd() {
+    pCAE->SetFlashRestorePending(false);
+    BiasRestore();
+    HeldRestore();
+    Post(EV_FORCE_TO_STABLE_DONE);
+}
+
 int AEChannel::FSMForceToStable() {
-    if (!Process(Purpose::settle)) return 0;
+    if (!Process(Purpose::settle)) {
+        if (masterCam && Measures()) return 0;
+        // Since it was asked, another camera has taken the lead, or the projector plays only dots.
+        pCAE->StoreAEParamsWithFlashOff();
+        SettlingEnd();
+        owner.EndWait(*this, true);
+        return 0;
+    }
     const bool converged = HasConverged();
     if (converged) {
         pCAE->StoreAEParamsWithFlashOff();
-        pCAE->SetFlashRestorePending(false);
-        BiasRestore();
-        Post(EV_FORCE_TO_STABLE_DONE);
+        SettlingEnd();
         // What follows at once, a lock or a burst, is to find the preview's exposure.
-        HeldRestore();
         SendDue();
         NumberResult();
     }

@@ -156,10 +156,7 @@ void AEChannel::GiveUp() {
     lockPending = false;
     if (State() == STATE_AE_GOTO_STABLE) {
         flashDue = 0; // its host is told that it doesn't come
-        pCAE->SetFlashRestorePending(false);
-        BiasRestore();
-        HeldRestore();
-        Post(EV_FORCE_TO_STABLE_DONE);
+        SettlingEnd();
     }
     owner.EndWait(*this, false);
 }

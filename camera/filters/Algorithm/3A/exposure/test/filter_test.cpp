@@ -230,12 +230,14 @@ TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
 
 TEST_F(ExposureFilter, ACameraThatFollowsIsPreparedForAStillAtOnce) {
     with<RearStation>(1000, [](RearStation& it) {
-        it.scene.meta.masterCam = 0;
         it.Frames(4);
         it.filter.ExposureBiasSet(it.ch, 512, 0, true);
-        const Asker prepared(it, prepare, 50);
-        EXPECT_EQ(prepared.answer, 0);
-        EXPECT_EQ(prepared.frames, 0);
+        it.scene.meta.masterCam = 0;
+        for (const int framesTaken : {1, 0}) { // the first one tells that it follows
+            const Asker prepared(it, prepare, 50);
+            EXPECT_EQ(prepared.answer, 0);
+            EXPECT_EQ(prepared.frames, framesTaken);
+        }
     });
 }
 
@@ -551,6 +553,17 @@ void expect_to_wait_for_the_other(Station& it) {
     ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
     it.scene.lux = 500;
     EXPECT_NEAR(it.Frames(140), 200, 8);
+
+    // Or be there before the exposure that is to be held.
+    it.scene.meta.syncTag.chInSync = 2;
+    it.scene.lux = 2000;
+    it.Frames();
+    const auto hold = [](CAEVemra& filter, std::size_t ch) {
+        return filter.UpdateSuspendAutoResume(ch, ch, 1 - ch, true);
+    };
+    EXPECT_EQ(Asker(it, hold).answer, 0);
+    it.scene.lux = 500;
+    EXPECT_NEAR(it.Frames(40), 200, 8);
 }
 
 TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
