@@ -288,6 +288,10 @@ class CAEBase : public CAMFBase {
     int StreamEnded(std::size_t channel) {
         return ae_command::StreamEnded.send(*this, {channel, true});
     }
+    /// The flash that was announced doesn't come, so bursts may.
+    int FlashDrop(std::size_t channel) {
+        return ae_command::FlashDrop.send(*this, {channel, true});
+    }
     /// For a camera that rests: no burst or flash begins any more, and no frame is waited for.
     int BracketingDrop(std::size_t channel) {
         return ae_command::BracketingDrop.send(*this, {channel, true});

@@ -12,6 +12,7 @@ using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
 inline constexpr Command<std::uint8_t, std::uint8_t> ConvergenceSpeedSet{6};
 inline constexpr Command<Answer<std::uint8_t>, Answer<std::uint8_t>> ConvergenceSpeedGet{7};
+inline constexpr Command<> FlashDrop{8};
 inline constexpr Command<std::uint32_t> StabilityToUnstableSet{10};
 inline constexpr Command<Answer<std::uint32_t>> StabilityToUnstableGet{11};
 inline constexpr Command<std::uint32_t> StabilityToStableSet{12};

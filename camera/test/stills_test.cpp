@@ -424,13 +424,17 @@ TEST_F(Stills, AFlashGoesOutWhenNobodyMeasuresItsLightAnyMore) {
                     camera.ask<CISP_CMD_CH_AWB_START>(wide) && it.stream.wait_for_pictures(20));
     }
 
-    // One that waits for the strobe's rest doesn't begin.
-    ASSERT_TRUE(it.flash() && camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
-                                  wide, {.delay = 40, .maxLoad = 0x10000}));
-    EXPECT_TRUE(stops[0]());
-    for (int i = 0; i < 10; ++i, pass(50))
-        EXPECT_FALSE(shines());
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide) && it.stream.wait_for_pictures(20));
+    // One that waits for the strobe's rest doesn't begin, and holds up no burst.
+    for (const auto& stop : stops) {
+        ASSERT_TRUE(it.flash() && camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+                                      wide, {.delay = 40, .maxLoad = 0x10000}));
+        EXPECT_TRUE(stop());
+        for (int i = 0; i < 10; ++i, pass(50))
+            EXPECT_FALSE(shines());
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide) &&
+                    camera.ask<CISP_CMD_CH_AWB_START>(wide) && it.stream.wait_for_pictures(20));
+        EXPECT_TRUE(it.bracket());
+    }
     EXPECT_TRUE(it.flash() && it.stream.stop());
 }
 

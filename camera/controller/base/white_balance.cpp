@@ -39,6 +39,7 @@ int CDSControllerBase::AWBEnable(std::size_t ch, bool on) {
     chDescr.awbEnabled = on;
     if (!on) {
         chDescr.hIC->PropertyWrite(ch, camera::property::flash_unmeasured, 0);
+        chDescr.hAE->FlashDrop(ch);
         // Or the history would wait for the frames of a flash that was still to begin.
         if (RunsInStep(ch)) hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0);
     }

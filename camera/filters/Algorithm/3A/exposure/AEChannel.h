@@ -154,6 +154,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     bool CmdMainFlashParamsSet(const sAEMainFlashParams& params);
     void CmdMainFlashParamsGet(sAEMainFlashParams& params) const;
     bool CmdManualFlashExposureSet(const sAEFlashManualExposure& manual);
+    void CmdFlashDrop() { flashDue = 0; }
     void CmdConvergeSaveAEParam(bool immediate);
 
     using Legacy = sAEBracketingParams;

@@ -132,6 +132,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&Channel::CmdManualFlashExposureSet>(base::ManualFlashExposureSet),
         Row<&CAEAFE::SetSlowSyncFlash>(base::SlowSyncFlashSet),
         Row<&CAEAFE::GetSlowSyncFlash>(base::SlowSyncFlashGet),
+        Row<&Channel::CmdFlashDrop>(base::FlashDrop),
         Row<&Channel::CmdConvergeSaveAEParam>(base::ConvergeAndSaveAEParams),
         Row<&Channel::CmdBracketingParamsSet>(base::BracketingParamsSet),
         Row<&Channel::CmdUnifiedBracketingParamsSet>(base::UnifiedBracketingParamsSet),
