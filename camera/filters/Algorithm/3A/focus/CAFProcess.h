@@ -58,6 +58,7 @@ class CAFProcess {
     void TakeFocusSync();
     bool StartSlaveSearch();
     void DriveSlaveOneShot();
+    bool AsksToFollow();
     bool DriveFollow();
     void DriveManual();
     void DrivePhase();

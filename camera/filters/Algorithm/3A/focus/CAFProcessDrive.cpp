@@ -34,6 +34,12 @@ PositionList slave_positions(const sFocusSyncMeta& sync) {
     return list;
 }
 
+/// A place that the slave has found by itself is sharper than a prediction that agrees with it.
+bool agrees(const sFocusSyncMeta& sync, u16 lens) {
+    const PositionList near = slave_positions(sync);
+    return lens >= near.table[0] && lens <= near.table[near.count - 1];
+}
+
 } // namespace
 
 void CAFProcess::Drive() {
@@ -236,9 +242,9 @@ void CAFProcess::DriveSlave() {
     stream.singleRoiType = core.GetSingleAFRoiType();
     if (stream.counter == 0) CatchUp();
     // The first frame after the master's end doesn't know yet where that has been. A burst's or a
-    // flash's photographs would be taken on the way.
-    const bool starts = !RestsForBracket() && !Flashes() && multi.slaveSearchPending &&
-                        ++multi.slaveFrames >= 2 && StartSlaveSearch();
+    // flash's photographs would be taken amid the search.
+    const bool due = !RestsForBracket() && multi.slaveSearchPending && ++multi.slaveFrames >= 2;
+    const bool starts = due && !Flashes() && StartSlaveSearch();
     const bool steps = (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && MayStep()) ||
                        all.updateSuspended;
     if (!starts && steps) return DriveSlaveOneShot();
@@ -302,12 +308,21 @@ void CAFProcess::DriveSlaveOneShot() {
     restart = state.EndSlaveSearch() && !core.MatrixModeUsedOverrideDefaultPosition();
 }
 
+bool CAFProcess::AsksToFollow() {
+    const sFocusSyncMeta& sync = state.slave.sync;
+    if (RestsForBracket() || multi.slaveOneShotPending || multi.followRunning) return false;
+    // A master that has come to rest won't ask again.
+    if (!Flashes())
+        return !multi.slaveSearchPending && std::exchange(multi.followRequest, false) &&
+               has_range(sync);
+    // Between its master's search and the photograph there is time for one move.
+    return multi.slaveSearchPending && multi.slaveFrames == 2 && has_range(sync) &&
+           !agrees(sync, applied.lensPosition);
+}
+
 /// While the master's lens moves. False: there is nothing to follow.
 bool CAFProcess::DriveFollow() {
-    const bool busy = multi.slaveOneShotPending || multi.slaveSearchPending || multi.followRunning;
-    // A master that has come to rest won't ask again.
-    if (!RestsForBracket() && !Flashes() && !busy && std::exchange(multi.followRequest, false) &&
-        has_range(state.slave.sync)) {
+    if (AsksToFollow()) {
         core.FollowPositionSet(u16(logical_position(state.slave.sync, 0)), switches.filterBank);
         multi.followRunning = true;
     }

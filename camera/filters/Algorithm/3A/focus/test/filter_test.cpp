@@ -1036,7 +1036,7 @@ TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
 TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusBackIfCutOff) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
-        make_pair(it, {150, 170, 130});
+        make_pair(it, {145, 170, 130});
         it.tele.scene.Place({150});
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
         sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = 1};
@@ -1044,11 +1044,23 @@ TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusB
         it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
         it.wide.meta.af.flashFocusCanStart = 1;
         EXPECT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone; }), 0u);
+        it.pass(4);
+        EXPECT_EQ(it.tele.lens(), 145);
         it.pass(20);
-        EXPECT_THAT(it.tele.path, testing::IsEmpty()) << "the photograph is being taken";
+        EXPECT_THAT(it.tele.path, testing::ElementsAre(145)) << "the photograph is being taken";
         it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
         it.pass(40);
         EXPECT_NEAR(it.tele.lens(), 150, 2);
+
+        // The next one finds it in place.
+        it.tele.path.clear();
+        it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
+        it.wide.meta.af.flashFocusCanStart = 1;
+        EXPECT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone; }), 0u);
+        it.pass(20);
+        EXPECT_THAT(it.tele.path, testing::IsEmpty());
+        it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
+        it.pass(40);
 
         it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
         it.filter->ChannelStop(1);
