@@ -107,6 +107,31 @@ TEST_F(Stills, EachOrderGivesItsPicturesWhateverElseIsOrderedAmidThem) {
             }
 }
 
+/// That one had a picture from the history, and exposure control has dropped the others.
+TEST_F(Stills, ABurstHasNoColoursOfOneThatNeverCame) {
+    it.stream.raw_buffers = it.stream.still_blocks = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {.depth = 3}) &&
+                it.stream.wait_for_pictures(4));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(wide, {.mode = AE_BRACKET_MODE_AUTO}) &&
+        camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+            wide, {.count = 3, .historyEnable = 1, .history = {.retain = 1}}) &&
+        camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+    system.board.scene().light.kelvin = 2800;
+    ASSERT_TRUE(it.stream.wait_for_pictures(40) && camera.ask<CISP_CMD_CH_AE_START>(wide));
+    std::array<int, 2> excess = {}; // of red over blue, in a preview and in a still
+    it.stream.on_picture = [&, take = it.stream.on_picture](const auto& picture) {
+        const chip::Rgb8 wall = picture.rgb(picture.width / 2, picture.height / 2);
+        excess[picture.output == it.stream.still] = wall[0] - wall[2];
+        take(picture);
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(wide, {.count = 1}) &&
+                it.stream.wait_for_pictures(20));
+    EXPECT_NEAR(excess[0], excess[1], 40);
+    EXPECT_TRUE(it.stream.stop());
+}
+
 /// It waits for the exposure that is on its way, and its camera rests meanwhile.
 TEST_F(Stills, ABurstDoesntOutliveARest) {
     ASSERT_NO_FATAL_FAILURE(begin(3000));

@@ -112,7 +112,12 @@ int burst_send(CreskCall& call, bool focuses, const auto& record, const auto& se
     // comes. Another one may be under way.
     if (rc != 0 && focus != nullptr && held == 0)
         focus->PropertyWrite(ch, property::burst_hold, 0, PELLUM_FOR_EVER);
-    return rc;
+    if (rc != 0) return rc;
+    // What the history has given for one that was dropped isn't this one's.
+    for (const sDSCChannelInfo& it : call.controller.Channels())
+        if (has_channel(burst_cameras(call), it.id))
+            call.controller.hTimeMachine->PropertyWrite(it.id, ISP_PROPERTY_TM_NEW_BURST, 1);
+    return 0;
 }
 
 void burst_count(sDSCChannelInfo& chDescr, bool armed, bool kept) {

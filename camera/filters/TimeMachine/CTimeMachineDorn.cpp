@@ -39,8 +39,7 @@ void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
 void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
-    descr->ResetCaptureParams();
-    descr->bLiveCapture = false;
+    descr->CapturesEnd();
     chDescrDorn[head.channel].waiting = {};
     chDescrDorn[head.channel].bStreaming = false;
     multiCamsSync = {};

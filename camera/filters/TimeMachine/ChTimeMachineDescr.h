@@ -14,8 +14,17 @@ enum eTMMultiPassEvent : int {
     TM_MULTIPASS_DONE,
 };
 
+/// What the pictures of one order have in common: those from the history, and a burst's that are
+/// still to come.
+struct CaptureParams {
+    bool bStillCap = false; ///< it leaves its frames in the history
+    std::uint32_t captureFlags = 0;
+    HeldBuffer refLtm, refMeta; ///< of the frame whose settings a bracket shares
+    std::uint8_t bracketIndex = 0;
+};
+
 /// The part that a reset brings back to these values.
-struct ChTimeMachineState {
+struct ChTimeMachineState : CaptureParams {
     static constexpr std::uint8_t noRequest = 0xFF;
 
     // The history.
@@ -37,12 +46,9 @@ struct ChTimeMachineState {
     bool bLockLTM = false;
 
     // The capture that is under way.
-    bool bStillCap = false;    ///< it leaves its frames in the history
     bool bLiveCapture = false; ///< a bracket or a flash has begun, and not ended
     bool bUnmeasured = false;  ///< its group's statistics are of previews only
-    std::uint32_t captureFlags = 0;
-    HeldBuffer refLtm, refMeta; ///< of the frame whose settings a bracket shares
-    std::uint8_t bracketIndex = 0;
+    CaptureParams nextBurst;   ///< it was ordered while the frames of another one were coming
     std::uint8_t lastRequestIndex = noRequest;
     std::uint32_t framesInGroup = 1;
     sCIspBracketingTuningInfo bracketingTuningInfo = {};
@@ -72,12 +78,12 @@ struct ChTimeMachineDescr : ChTimeMachineState {
     std::uint32_t NextBank() {
         return bankIndex = bankOpMode == BANK_OP_MODE_DUAL && bankIndex == 0 ? 1 : 0;
     }
-    void ResetCaptureParams() {
-        refLtm.Release();
-        refMeta.Release();
-        captureFlags = 0;
-        bStillCap = false;
-        bracketIndex = 0;
+    void ResetCaptureParams() { static_cast<CaptureParams&>(*this) = {}; }
+    /// Of all that the host has ordered.
+    void CapturesEnd() {
+        ResetCaptureParams();
+        nextBurst = {};
+        bLiveCapture = false;
     }
     void ReleaseInternalBuffers() {
         refMeta.Release();
@@ -87,8 +93,8 @@ struct ChTimeMachineDescr : ChTimeMachineState {
     }
     /// Algorithm control forgets these with its stream, too.
     void StreamEnd() {
-        ResetCaptureParams();
-        bLockLTM = bLiveCapture = bPDEEnable = false;
+        CapturesEnd();
+        bLockLTM = bPDEEnable = false;
         slaveCamProcMode = {};
         bracketingTuningInfo = {};
     }

@@ -80,6 +80,10 @@ void CTimeMachine::CmdPropertyWrite(const Head& head, u32 id, u32 value) {
     case ISP_PROPERTY_TM_ENQUEUE_ALL:
         descr->bEnqueueAll = value != 0;
         break;
+    case ISP_PROPERTY_TM_NEW_BURST:
+        // An older one may never have come.
+        if (!descr->bLiveCapture) descr->ResetCaptureParams();
+        break;
     default:
         CAMERA_REFUSE("%s: property %#x can't be written", NameGet(), id);
     }

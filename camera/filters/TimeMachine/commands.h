@@ -15,6 +15,7 @@ enum eTimeMachineProperty : std::uint32_t {
     ISP_PROPERTY_TM_SUSPEND_QUEUE = 0x0D05,   ///< until the next frame with a trigger
     ISP_PROPERTY_TM_ENQUEUE_ALL = 0x0D06,
     ISP_PROPERTY_TM_MULTICAM_SYNC_MASK = 0x0D07,
+    ISP_PROPERTY_TM_NEW_BURST = 0x0D08, ///< the history has nothing for it yet
 };
 
 namespace tm_command {

@@ -32,18 +32,18 @@ void trace_still(std::size_t channel, const sMetaData& still) {
 void CTimeMachine::CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request) {
     const std::size_t channel = head.channel & 0xFFFF;
     Descr* const descr = DescrOf({channel, true});
-    const bool more = request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
-    if (descr == nullptr || !descr->bLiveCapture || more) {
+    if (descr == nullptr || !descr->bLiveCapture) {
         result = !SnapShotServe(channel, {request});
         return;
     }
     // The burst whose frames are coming keeps its numbers and its colours.
-    auto capture = std::tie(descr->bStillCap, descr->bLiveCapture, descr->captureFlags,
-                            descr->refLtm, descr->refMeta, descr->bracketIndex);
-    const std::tuple<bool, bool, u32, HeldBuffer, HeldBuffer, std::uint8_t> burst = capture;
-    descr->ResetCaptureParams();
+    CaptureParams& current = *descr;
+    CaptureParams burst = std::exchange(current, {});
     result = !SnapShotServe(channel, {request});
-    capture = burst;
+    if (result == 0 && current.captureFlags & CAPTURE_FLAG_MORE_REQUESTS)
+        descr->nextBurst = std::move(current);
+    current = std::move(burst);
+    descr->bLiveCapture = true;
 }
 
 bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order) {
@@ -363,6 +363,8 @@ void CTimeMachine::CaptureOver(Descr& descr, bool bracket) {
     multiCamsSync.Delivered(descr.ch);
     descr.bracketIndex = 0;
     descr.bLiveCapture = false;
+    if (bracket && descr.nextBurst.captureFlags != 0)
+        static_cast<CaptureParams&>(descr) = std::exchange(descr.nextBurst, {});
 }
 
 /// One whose last frame is lost ends with the next preview, but for that in which the lens gets to

@@ -257,7 +257,7 @@ TEST_F(TimeMachine, WhatCantBeDoneIsRefusedOrLimited) {
         std::uint32_t value = 77;
         sCIspBracketingTuningInfo tuning = {22, {}, 0};
         EXPECT_EQ(tm->PropertyRead(0, ISP_PROPERTY_TM_ENQUEUE_ALL, &value), -1);
-        EXPECT_EQ(tm->PropertyWrite(0, 0x0D08, 1), -1);
+        EXPECT_EQ(tm->PropertyWrite(0, 0x0D09, 1), -1);
         EXPECT_EQ(tm->CaptureConfig(0, TIMEMACHINE_CAPTURE_TOT), -1);
         EXPECT_EQ(tm->BracketingTuningSet(0, &tuning), -1);
         EXPECT_EQ(tm->DepthSet(4, 1, 1), -1);
@@ -448,27 +448,35 @@ TEST_F(TimeMachine, ABracketIsNumberedAnewAfterOneThatLostItsEnd) {
     });
 }
 
-TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhenAPhotographIsTakenAmidIt) {
+TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
     streaming([&] {
+        constexpr std::uint16_t gains[] = {5000, 6000};
         tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
-        frame([](sMetaData& meta) { meta.wbGains[0] = 5000; }), sent();
-        sTimeMachineSnapShot first = at(number * period, true);
-        first.bracketingMode = 2;
-        first.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
-        EXPECT_EQ(tm->SnapShot(0, first), 0);
-        sent();
-        for (int i = 1; i < 4; ++i) {
-            frame([&](sMetaData& meta) {
-                meta.wbGains[0] = 7000;
-                meta.ae.bracketingCapture = 1;
-                meta.ae.lastBracket = i == 3;
-            });
-            const Sent still = sent().at(0);
-            EXPECT_EQ(still.meta.tm.uBracketingCount, i);
-            EXPECT_EQ(still.meta.wbGains[0], 5000);
-            EXPECT_EQ(tm->SnapShot(0, at(0, true)), 0);
+        for (const std::uint16_t gain : gains)
+            frame([gain](sMetaData& meta) { meta.wbGains[0] = gain; }), sent();
+        const auto order = [&](unsigned burst) {
+            sTimeMachineSnapShot first = at((burst + 1) * period, true);
+            first.bracketingMode = 2;
+            first.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+            EXPECT_EQ(tm->SnapShot(0, first), 0);
             EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
-        }
+        };
+        order(0);
+        for (const unsigned burst : {0, 1})
+            for (int i = 1; i < 4; ++i) {
+                frame([&](sMetaData& meta) {
+                    meta.wbGains[0] = 7000;
+                    meta.ae.bracketingCapture = 1;
+                    meta.ae.lastBracket = i == 3;
+                });
+                const Sent still = sent().at(0);
+                EXPECT_EQ(still.meta.tm.uBracketingCount, i);
+                EXPECT_EQ(still.meta.wbGains[0], gains[burst]);
+                if (i == 3) continue;
+                if (burst == 0 && i == 1) order(1);
+                EXPECT_EQ(tm->SnapShot(0, at(0, true)), 0);
+                EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
+            }
     });
 }
 
@@ -490,7 +498,7 @@ TEST_F(TimeMachine, ABracketGoesOnBehindTheFrameInWhichTheLensGetsToItsPlace) {
 }
 
 /// The history has given its first frame. It hasn't the second, or the others were to come when the
-/// camera went to rest.
+/// camera went to rest, or exposure control has dropped them.
 TEST_F(TimeMachine, ABurstThatIsDroppedLeavesTheNextItsColours) {
     streaming([&] {
         const auto coloured = [](std::uint16_t gain, bool burst) {
@@ -500,24 +508,27 @@ TEST_F(TimeMachine, ABurstThatIsDroppedLeavesTheNextItsColours) {
             };
         };
         tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
-        for (const bool rests : {true, false}) {
+        enum End { too_short, rest, no_exposure };
+        for (const End end : {rest, too_short, no_exposure}) {
+            const bool given = end != too_short;
             frame(coloured(5000, false)), sent();
-            sTimeMachineSnapShot request = at(number * period, rests, 2 - rests);
+            sTimeMachineSnapShot request = at(number * period, given, 2 - given);
             request.bracketingMode = 2;
             request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
-            request.multiBit = !rests;
+            request.multiBit = !given;
             request.frameIndex[1] = 1;
-            EXPECT_EQ(tm->SnapShot(0, request), !rests);
+            EXPECT_EQ(tm->SnapShot(0, request), !given);
             EXPECT_EQ(sent().size(), 1);
-            if (rests) {
+            if (end == no_exposure) tm->PropertyWrite(0, ISP_PROPERTY_TM_NEW_BURST, 1);
+            if (end == rest) {
                 EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
                 tm->FlushMasterSlaveSyncFrames(0), tm->Awake(0);
                 EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 0b11), 0);
             }
             frame(coloured(7000, true));
             const std::vector<Sent> next = sent();
-            ASSERT_EQ(next.size(), 1) << rests;
-            EXPECT_EQ(next[0].meta.wbGains[0], 7000) << rests;
+            ASSERT_EQ(next.size(), 1) << end;
+            EXPECT_EQ(next[0].meta.wbGains[0], 7000) << end;
         }
     });
 }
