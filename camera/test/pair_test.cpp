@@ -92,6 +92,9 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     ASSERT_TRUE(it.lead_with(tele) && it.pass(16));
     for (const Shot& shot : previews(tele))
         EXPECT_NEAR(shot.exposure() / before_tele.exposure(), 1, 0.15) << shot.frame;
+    // Its tones have adapted to the scene, though both have just started.
+    for (const Shot& shot : previews(tele))
+        EXPECT_NEAR(shot.colour[1], before.colour[1], 12) << shot.frame;
     // Its own white balance, from the engine's second pipe of statistics. It glides there from the
     // one that it had as a slave, and the host's table of whites leaves some tint to either camera.
     const chip::Rgb8 grey = previews(tele).back().colour;
@@ -103,8 +106,6 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     EXPECT_NEAR(previews(wide).back().exposure() / before.exposure(), 3, 0.6);
     expect_alike(previews(wide).back(), previews(tele).back());
 
-    // Either has measured its tones for long enough now. A camera that has just started is a third
-    // darker until they have adapted.
     const int level = previews(tele).back().colour[1];
     previews(wide).clear();
     ASSERT_TRUE(it.lead_with(wide) && it.pass(6));

@@ -199,6 +199,7 @@ struct Stream {
     bool fodPending = false;
     u32 lastRefreshTime = 0;
     bool slaveRefresh = false; ///< a slave's turn to gather tone statistics
+    u8 tonesMeasured = 0;      ///< so many of its first previews'
     bool pdeEnable[ALGOCTRL_FLOW_TOT] = {};
     bool vioEnable = false;
 

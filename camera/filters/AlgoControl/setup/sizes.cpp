@@ -27,9 +27,12 @@ void FrameSetup::MiscSetup() {
     // A frame keeps its turn in all its steps.
     const auto now = static_cast<u32>(meta.proc.arrivalTime);
     const u32 passed = now - d.lastRefreshTime;
-    d.slaveRefresh =
-        d.follows(meta) && !frame.still() && (passed == 0 || passed >= slave_refresh_time);
+    // Tones glide to the scene's from run to run, and a slave may soon take the lead.
+    const bool begins = d.tonesMeasured < 8;
+    d.slaveRefresh = d.follows(meta) && !frame.still() &&
+                     (begins || passed == 0 || passed >= slave_refresh_time);
     if (d.slaveRefresh) d.lastRefreshTime = now;
+    d.tonesMeasured += begins && !frame.still() && passed != 0;
     d.bBracketTuning = ae.bracketingCapture || ae.preBracket;
 
     if (frame.monochrome()) {

@@ -132,6 +132,8 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
             in_mode(CISP_CAM_PROCESSING_MODE_INFRARED);
             return (slave.Descriptor().destMask[0] & algo::DEST_COLOUR) != 0;
         };
+        for (int frame = 2; frame < 8; ++frame)
+            EXPECT_TRUE(measures_tones()) << "it has just begun";
         EXPECT_FALSE(measures_tones()) << "it has done so just now";
         pellum::port::sleep(300);
         EXPECT_TRUE(measures_tones());
