@@ -74,7 +74,7 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
     // The host sees both cameras as one: the tones go on, not those of when this one led last.
     NoiClrParams& noi = d.paramNoiClr;
     noi.rgbToneBuf.Release();
-    noi.takenOver = shared.sharedToneCurve;
+    noi.takenOver = shared.previewToneCurve;
     noi.curveAfresh = true;
 }
 

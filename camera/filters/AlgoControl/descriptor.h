@@ -375,6 +375,7 @@ struct Shared {
     } groupBlock[2];          ///< previews, stills
     HeldBuffer sharedToneBuf; ///< the master's, for its slaves
     ToneCurve sharedToneCurve = camera::baseGammaTable1;
+    ToneCurve previewToneCurve = camera::baseGammaTable1; ///< photographs leave that alone
     bool bPDEActive[ALGOCTRL_FLOW_TOT] = {};
     bool syncOutput[ALGOCTRL_FLOW_TOT] = {}; ///< as the flows were told
 

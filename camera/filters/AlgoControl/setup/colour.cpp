@@ -65,7 +65,7 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
     const auto* const made = d.tone_curve().as<sToneCurveMetaData>();
     const ToneCurve& curve =
         d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
-        : d.follows(meta)                         ? shared.sharedToneCurve
+        : d.follows(meta) ? (frame.still() ? shared.sharedToneCurve : shared.previewToneCurve)
         : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
             ? tables->rgbToneCurve
         : made != nullptr ? made->curve
@@ -73,6 +73,7 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
                           : noi.toneCurveDefault;
     if (d.bInSync && meta.masterCamPreview) {
         shared.sharedToneCurve = curve;
+        if (!frame.still()) shared.previewToneCurve = curve;
         shared.sharedToneBuf = d.tone_curve();
     }
     return curve;

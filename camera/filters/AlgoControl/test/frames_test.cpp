@@ -353,6 +353,7 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
             EXPECT_EQ(show(*wide, true), (Shown{1, 0}));
             EXPECT_EQ(show(*tele, false), (Shown{1, 0}));
         }
+        take_flash(*wide, [](sMetaData& meta) { meta.masterCam = meta.masterCamPreview = 1; });
         EXPECT_EQ(show(*tele, true), (Shown{1, 1}));
         EXPECT_EQ(show(*wide, false), (Shown{1, 0}));
         give_curve(*tele);
