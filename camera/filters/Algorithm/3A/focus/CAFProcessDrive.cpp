@@ -53,9 +53,9 @@ void CAFProcess::Drive() {
         stream.flashFocusDone = false;
     }
     const bool ownOrder = stream.manualRunning || (state.Searches() && !multi.slaveOneShotPending);
-    const bool follows = multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
-                         !state.PhaseLeads() && !ownOrder;
-    if (ownOrder && !meta.masterCam) multi.followRequest = false; // this lens has another place
+    const bool follows = state.Follows() && !ownOrder;
+    if (ownOrder && !meta.masterCam) // this lens has another place
+        multi.followRequest = multi.slaveSearchPending = false;
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();

@@ -199,6 +199,11 @@ struct sCAFCameraFocusState {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
     }
     bool PhaseLeads() const { return phase.active && pdaf.status != PDAF::Status::NO_DATA; }
+    /// It searches only where its master has found focus: continuous focus starts nothing here.
+    bool Follows() const {
+        return !stream.wasMaster && all.multi.HelpsSlave() && all.multi.SlaveWaits() &&
+               !PhaseLeads();
+    }
     /// Before a search that the host asks for. Phase detection may have named the last one's
     /// positions, and the hint may have seen that in other windows.
     void SearchWholeRange();

@@ -993,8 +993,13 @@ TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
         it.tele.scene.Place({200});
+        it.pass();
+        it.both = false;
+        it.filter->OneShot(0, true);
+        it.finish();
+        it.both = true;
         it.filter->ManualPositionSet(1, 5, 77, true);
-        it.pass(5);
+        it.pass(12);
         EXPECT_EQ(it.tele.lens(), 77);
         it.filter->OneShot(1, true);
         it.pass(20);
