@@ -104,7 +104,8 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
 
 void CmdOneShot(State& it) {
     const bool goesOn = it.phase.requested && it.wishes.keepContinuous && it.wishes.continuous;
-    if (goesOn && it.wishes.deferOneShot) { // only continuous focus would start it later
+    // Only continuous focus would start it later.
+    if (goesOn && it.wishes.deferOneShot && !it.Follows()) {
         it.stream.oneShotAsked = true;
     } else {
         it.EndSlaveSearch();

@@ -1038,6 +1038,20 @@ TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     });
 }
 
+TEST_F(FocusFilter, ATapOnASlaveDoesntWaitForItsContinuousFocus) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        for (const u32 property : {AF_PROPERTY_DEFER_ONE_SHOT, AF_PROPERTY_KEEP_CONTINUOUS})
+            it.write(property, 1, 1);
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        it.tele.scene.Place({200});
+        it.pass(2);
+        it.filter->OneShot(1, true);
+        it.pass(20);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+    });
+}
+
 TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusBackIfCutOff) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
