@@ -293,6 +293,7 @@ bool CAFProcess::StartSlaveSearch() {
     slave.searching = true;
     core.SetSlaveWindowID(slave.window);
     multi.slaveOneShotPending = state.request.slaveSearched = stream.oneShotFromContinuous = true;
+    state.request.pending = state.request.timing = false; // this is the search that was asked for
     stream.settingsChanged = false;
     core.SingleAF(false);
     return true;

@@ -176,7 +176,10 @@ void CAFProcess::PassToPartner() {
         return;
     }
     Hinting& partner = state.Paired().hinting;
-    const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL;
+    // A preview that only follows would stay blurred: its master searches for both, unless phase
+    // detection leads that.
+    const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL ||
+                          (state.Follows() && !state.Paired().PhaseLeads());
     partner.received = together && (partner.received || partner.toPass);
     partner.toPass = together && stream.trigger;
 }
@@ -317,14 +320,12 @@ bool CAFProcess::MayStart() {
                        : fallback == 2 || fallback == 3 ? u8{AF_CONTINUOUS_PEAK_TRACKING}
                                                         : u8{AF_CONTINUOUS_ONE_SHOT};
     Hinting& hinting = state.hinting;
-    if (switches.firmwareHint && multi.enabled && multi.behavior == CAF_FOCUS_MULTICAM_ALL &&
-        std::exchange(hinting.received, false)) {
+    if (switches.firmwareHint && multi.enabled && std::exchange(hinting.received, false)) {
         NewSearch(false);
         hinting.flashSetUp = false;
         return true;
     }
-    const bool decides = meta.masterCam || !multi.HelpsSlave() || !multi.SlaveWaits();
-    return decides && !stream.panning &&
+    return !state.Follows() && !stream.panning &&
            (restart || stream.trigger || stream.oneShotAsked || pdaf.forcedTrigger);
 }
 

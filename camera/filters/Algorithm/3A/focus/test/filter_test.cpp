@@ -1052,6 +1052,40 @@ TEST_F(FocusFilter, ATapOnASlaveDoesntWaitForItsContinuousFocus) {
     });
 }
 
+TEST_F(FocusFilter, APreviewedSlaveHasItsMasterSearchWhenTheSceneChanges) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        make_pair(it, {200, 220, 180});
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+        it.tele.scene.Place({100});
+        it.pass(100);
+        EXPECT_FALSE(it.wide.busy() || it.tele.busy());
+        it.wide.scene.Place({200});
+        it.tele.scene.Place({200});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        EXPECT_NEAR(it.finish(), 200, 2);
+        it.pass(20);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+        EXPECT_EQ(it.frames_to_start(), 0u) << "once is enough";
+
+        it.filter->FocusNow(1, {.id = 2});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        it.finish();
+        it.pass(20);
+        EXPECT_EQ(it.frames_to_start(), 0u) << "and for a request of the host's";
+
+        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 200);
+        phase.focusPosGoal = 200;
+        it.tele.scene.Place({100});
+        it.pass(100);
+        phase.status = Status::NO_DATA;
+        it.wide.path.clear();
+        it.pass(10);
+        EXPECT_THAT(it.wide.path, testing::IsEmpty()) << "phase detection has led it";
+    });
+}
+
 TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusBackIfCutOff) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
