@@ -25,7 +25,9 @@ void CmdWindowWeightGet(State& it, sAFWindowWeights& weights) {
 bool CmdSearchPositionSet(State& it, sAFSearchPos list) {
     if (it.core.CanSetOneShotSearchPositions()) {
         it.plan.whole.count = 0;
-        return it.core.SetSearchPosition(list.positions, list.count);
+        if (!it.core.SetSearchPosition(list.positions, list.count)) return false;
+        it.slave.saved.count = 0; // else an older list would come back
+        return true;
     }
     CLogger::Print("CAFVemra::CmdSearchPositionSet: Setting pos array while scanning! ch=%zu\n",
                    it.channel);

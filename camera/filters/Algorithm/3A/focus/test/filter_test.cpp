@@ -916,6 +916,21 @@ TEST_F(FocusFilter, ASlaveGetsItsOwnPositionsBackHoweverItsSearchEnds) {
     });
 }
 
+TEST_F(FocusFilter, PositionsThatTheHostSetsAsASlavesSearchBeginsAreKept) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.filter->OneShot(0, true);
+        it.finish(); // with the frame in which its partner's begins
+        u8 table[256] = {50, 60, 70};
+        sAFSearchPos list = {table, 3};
+        ASSERT_EQ(it.filter->SearchPositionSet(1, &list, true), 0);
+        it.pass(30);
+        EXPECT_FALSE(it.tele.busy());
+        it.filter->SearchPositionGet(1, &list);
+        EXPECT_EQ(list.count, 3);
+    });
+}
+
 TEST_F(FocusFilter, ASlaveWhoseSearchAStopCutsOffFollowsAgain) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
