@@ -165,7 +165,11 @@ void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
     bypassesDeferral_ = true;
     AeControl(result);
     bypassesDeferral_ = false;
-    DeferredFollow(exposure.aeUpdateQueue);
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    DeferredFollow(queue);
+    // A flash brings its own way back.
+    if (result.bracketMode != AE_BRACKET_MODE_FLASH || queue.UpdateQueueSize() == 0) return;
+    if (const auto& last = queue[queue.UpdateQueueSize() - 1].meta) last->Impose(deferredAE);
 }
 
 /// Exposure control waits for the last number of what is queued, so what follows has to keep it.

@@ -278,6 +278,24 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
     });
 }
 
+/// In slow sync the flash brings that exposure itself, as the last of three.
+TEST_F(Pair, ANewLeaderLeavesTheExposureFromBehindAFlash) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        start();
+        sAEMetaDataExt& flash = bracket_of({4000, 16'000, 2000});
+        flash.bracketMode = AE_BRACKET_MODE_FLASH;
+        for (EITUpdateParams& frame : flash.pair.masterFrames)
+            frame.bracketMode = AE_BRACKET_MODE_FLASH;
+        results.post(flash);
+        pass(10);
+        EXPECT_NEAR(seen[0].back().microseconds, 2000, 30);
+        write(PairFilter::PREVIEW_MASTER, 1);
+        pass(10);
+        EXPECT_NEAR(seen[0].back().microseconds, 2000, 30);
+    });
+}
+
 /// After a longer silence it starts anew.
 struct PairWithSilence : Pair, testing::WithParamInterface<unsigned> {};
 INSTANTIATE_TEST_SUITE_P(, PairWithSilence, testing::Values(1, 2, 12));
