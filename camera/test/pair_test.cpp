@@ -936,6 +936,39 @@ TEST_F(WholePair, ABurstOutlivesAChangeOfTheLeader) {
     EXPECT_TRUE(it.stop());
 }
 
+/// The host zooms from one camera to the other.
+TEST_F(WholePair, ALockedExposureOutlivesAChangeOfTheLeader) {
+    constexpr std::uint32_t both = 1 << wide | 1 << tele;
+    sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = both, .numGrps = 1};
+    session.groups[0] = {2, both, 1};
+    constexpr sCIspCmdChAEStrobeParamSet flash = {
+        .header = {.dest = {.chBitMask = both, .group = 1}}, .delay = 40, .maxLoad = 0x10000};
+    constexpr std::uint16_t none = 256, brighter = 512;
+    system.board.isp().set_detail(chip::Detail{24});
+    ASSERT_TRUE(camera.start(both) && camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(session));
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (const auto& [flashes, bias, byHand] :
+         {std::tuple(true, none, false), {false, brighter, false}, {true, brighter, true}})
+        for (const std::uint16_t leader : {wide, tele}) {
+            SCOPED_TRACE(testing::Message() << flashes << bias << byHand << leader);
+            ASSERT_TRUE(it.lead_with(leader) && it.pass(4));
+            for (const std::uint16_t ch : {wide, tele})
+                ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(ch) &&
+                            (bias == none ||
+                             camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(ch, {.bias = bias})));
+            ASSERT_TRUE(it.pass(16) && camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide) &&
+                        camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(tele));
+            ASSERT_TRUE(!byHand || camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                                       leader, {.time = 4000, .analogGain = 512}));
+            ASSERT_TRUE(it.pass(12));
+            const double before = previews(leader).back().exposure();
+            ASSERT_TRUE((!flashes || camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(leader, flash)) &&
+                        it.pass(2) && it.lead_with(tele - leader) && it.pass(flashes ? 30 : 10));
+            EXPECT_NEAR(previews(leader).back().exposure() / before, 1, 0.05);
+        }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFlashOutlivesItsPairsFallingInStep) {
     constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
     const auto step = [&](std::uint32_t inStep) {

@@ -256,7 +256,8 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
         return lock && owner.autoResumeMask_ == 0 && (biasPending || manualRequest);
     }
     void SendDue();
-    bool LockIsShared() const;
+    bool LockFollow();
+    bool ShowsHeld() const;
     void BiasRestore();
     void CompleteLock();
     void HostLockedSet(bool locked);

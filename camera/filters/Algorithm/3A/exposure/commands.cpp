@@ -165,7 +165,7 @@ void AEChannel::LockNow() {
     else
         pCAE->StoreAEParams(lock->held);
     lock->before = lock->held;
-    HoldWith(foundWith);
+    HoldWith(masterCam ? foundWith : pCAE->GetExposureBias());
 }
 
 /// From now on biases count from what is held, which was found with this one.
@@ -181,11 +181,22 @@ void AEChannel::HeldRestore() {
     biasPending = lock && !manualRequest;
 }
 
-/// With a camera that it works with: what that one leaves is as locked as its own.
-bool AEChannel::LockIsShared() const {
-    bool shared = false;
-    owner.EachRecord([&](const AEChannel& other) { shared |= Matches(other) && other.lock; });
-    return shared;
+/// The frames of a rear camera that follows have the other one's exposure. What that one holds, the
+/// host's bias and what was set by hand included, is to stay when this one leads. False: the frames
+/// show something else, as that one isn't locked, or flashes, or has a result on its way.
+bool AEChannel::LockFollow() {
+    const AEChannel* const other = ch <= TELE_CAM_CH ? owner.RecordOf(TELE_CAM_CH - ch) : nullptr;
+    if (other == nullptr || !other->ShowsHeld()) return false;
+    pCAE->StoreAEParams(lock->held);
+    HoldWith(pCAE->GetExposureBias());
+    lock->byHand.reset();
+    biasPending = false;
+    return true;
+}
+
+bool AEChannel::ShowsHeld() const {
+    return lock && !biasPending && !manualRequest && State() <= STATE_AE_NORMAL && lastFrame &&
+           lastFrame->counter == updatesSent;
 }
 
 /// After a measurement without it, or a stop.

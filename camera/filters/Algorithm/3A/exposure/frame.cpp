@@ -51,7 +51,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
         bFirstFrame = true;
         updatesSent = meta.ae.counter;
-        if (lock && !LockIsShared()) HeldRestore();
+        if (lock && !LockFollow()) HeldRestore();
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     if (const auto event = EventOf(meta)) Post(*event);
@@ -267,11 +267,13 @@ void AEChannel::Skip() {
     pCAE->EstimateCurrentBrightness();
     if (frame->meta.flash.flashState) pCAE->CalculateFlashLTMAdjustment();
     ReportOnly();
-    if (!masterCam)
+    if (!masterCam) {
+        if (lock) LockFollow();
         owner.EachRecord([&](const AEChannel& other) {
             if (Matches(other) && other.masterCam && !other.stopped)
                 frame->result.isStable = other.lastStable;
         });
+    }
     ++framesSkipped;
     AE_MESSAGE("%s: Frame (# %d) skipped.", NameGet(), frame->meta.frameCount);
 }
