@@ -119,6 +119,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     struct Photograph {
         std::array<sFrameDescriptor, ISP_CAMERA_CHANNEL_TOT> frames;
         u32 frameType = CISP_CAPTURE_FRAME_MAIN;
+        std::uint8_t bracketMode = AE_BRACKET_MODE_NONE;
         u64 waitsSince = 0;          ///< when its camera's next frame came, if one has
         bool single = false;         ///< its snapshot asks for no others
         bool previewFollows = false; ///< of its frames, and it needs their host blocks

@@ -79,6 +79,7 @@ void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
     Photograph& photograph = photograph_.emplace();
     photograph.frames[descr.ch] = frame;
     photograph.frameType = frameType;
+    photograph.bracketMode = static_cast<std::uint8_t>(order.request.bracketingMode);
     photograph.single = order.request.numOfReqFrames == 1;
     MultiCapPost(TM_MULTICAP_REQ);
 }
@@ -105,7 +106,6 @@ bool CTimeMachineDorn::PairCollect() {
         }
         alone = false;
         slave.lastRequestIndex = master.lastRequestIndex;
-        frame.metadata().ae.bracketMode = meta.ae.bracketMode;
     }
     // The count alone doesn't tell: a pair whose previews were taken apart for depth is one here.
     // Of several a frame goes out alone, as the others are already there.
@@ -165,7 +165,13 @@ void CTimeMachineDorn::MultiCaptureOutput(const Photograph& photograph) {
         const bool keeping = std::exchange(descr.bStillCap, descr.bStillCap || moreFollows ||
                                                                 photograph.previewFollows);
         const auto dropped = descr.framesDroppedTotal;
+        // All are tuned and coloured like the burst that they belong to, but not their previews.
+        const auto mode = std::exchange(meta.ae.bracketMode, photograph.bracketMode);
+        const auto alike =
+            std::exchange(meta.tm.bUseRefFrame, photograph.bracketMode != AE_BRACKET_MODE_NONE);
         CaptureProcess(descr, frame, frameType);
+        meta.ae.bracketMode = mode;
+        meta.tm.bUseRefFrame = alike;
         descr.bStillCap = keeping;
         // The others mustn't wait for a still that is lost.
         if (descr.framesDroppedTotal != dropped && found > 1) --found;

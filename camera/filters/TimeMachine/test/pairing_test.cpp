@@ -292,6 +292,31 @@ TEST_F(Pairing, ThePhotographFromBeforeABurstComesBeforeIt) {
     });
 }
 
+TEST_F(Pairing, APairThatStandsInForABurstsPhotographLooksLikeTheBurst) {
+    const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+    const auto red = [](std::uint16_t gain) {
+        return [gain](sMetaData& meta) { meta.wbGains[0] = gain; };
+    };
+    paired([&] {
+        arrive("W1 t1 W2!", red(5000)), left();
+        sTimeMachineSnapShot request = at(number * period, true);
+        request.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+        request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+        EXPECT_EQ(tm->SnapShot(both.dest.word(), request), 0);
+        arrive("W3 t3", red(7000));
+        const std::vector<Sent> all = sent();
+        EXPECT_EQ(all.size(), 4u);
+        for (const Sent& it : all) {
+            const bool still = it.info.kind == FRAME_KIND_STILL;
+            EXPECT_EQ(it.meta.ae.bracketMode,
+                      still ? AE_BRACKET_MODE_UNIFIED : AE_BRACKET_MODE_NONE);
+            if (it.meta.channel == 0) {
+                EXPECT_EQ(it.meta.wbGains[0], still ? 5000 : 7000);
+            }
+        }
+    });
+}
+
 TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
     const auto bracket = [](bool last) {
         return [last](sMetaData& meta) {
