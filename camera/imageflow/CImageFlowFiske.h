@@ -221,7 +221,8 @@ class CImageFlowFiske : public CImageFlow {
     void StartAll(std::size_t ch, Filters filters) const;
     void StopAll(std::size_t ch, Filters filters) const;
     void StartAlgoControl(std::size_t ch) const;
-    void StopFilters(std::size_t ch);
+    void StreamEnd(std::size_t ch, bool begun);
+    void StopFilters(std::size_t ch, bool begun);
 
     bool Provide(eImageFlowBuffPool index, const imageflow::MemorySource& source, std::size_t count,
                  const imageflow::Planes& planes);

@@ -80,8 +80,8 @@ int CImageFlowFiske::ChannelTearDown(std::size_t ch) {
     if (Channel(ch).depth == 0) return 0;
     ChannelStop(ch);
     if (Channel(ch).gpActive) GeneralProcessStop(ch);
-    if (backEnd_.mpAlgoControl->IsChannelStarted(ch)) // the host's jobs have left it running
-        StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+    if (backEnd_.mpAlgoControl->IsChannelStarted(ch)) // for a stream that never began
+        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
     // Its client may have suspended all cameras' histories, and others go on.
     backEnd_.hTimeMachine->Reset(ch);
     FDDisable(ch, FD_OPTION_HARDWARE);

@@ -123,8 +123,7 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
     if (from_memory || channel.bStatsM2M) StatAlgoControlEnable(ch, true);
     const auto abandon = [&] {
-        channel.bStreaming = true; // so that the stop takes back what has begun
-        ChannelStop(ch);
+        StreamEnd(ch, false);
         return -1;
     };
     if (StreamBuffersMalloc(ch) != 0) return abandon();
@@ -170,8 +169,14 @@ int CImageFlowFiske::CaptureStopLimit(float frameTime) {
 }
 
 int CImageFlowFiske::ChannelStop(std::size_t ch) {
+    if (Channel(ch).bStreaming) StreamEnd(ch, true);
+    return 0;
+}
+
+/// What is set for a stream that hasn't begun is for the next try. The history and algorithm
+/// control would forget it, so they go on.
+void CImageFlowFiske::StreamEnd(std::size_t ch, bool begun) {
     sImageFlowChDescr& channel = Channel(ch);
-    if (!channel.bStreaming) return 0;
     --chStartedCount_;
     const CImageSensor* const sensor = channel.hIC->DevicesGet().sensor;
     channel.hIC->CaptureStop(ch,
@@ -179,8 +184,8 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
 
     backEnd_.mpAlgoControl->FDSuspend(true);
     // It forgets its noise reduction with its stream.
-    const bool noiseEnds = backEnd_.mpAlgoControl->IsChannelStarted(ch);
-    StopFilters(ch);
+    const bool noiseEnds = begun && backEnd_.mpAlgoControl->IsChannelStarted(ch);
+    StopFilters(ch, begun);
     channel.bStreaming = false;
     StreamBuffersFree(ch);
     ShareStatistics(ch);
@@ -193,11 +198,10 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
     ReleasePyramidBuffers(std::uint64_t{1} << ch);
     ReleaseBufForSifr(ch);
     if (channel.gpActive) StartAlgoControl(ch); // the host's raw pictures are developed there
-    return 0;
 }
 
 // The keypoint filter's channel stays started.
-void CImageFlowFiske::StopFilters(std::size_t ch) {
+void CImageFlowFiske::StopFilters(std::size_t ch, bool begun) {
     const sImageFlowChDescr& channel = Channel(ch);
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
     StopAll(ch, {FILTER_PDAF, FILTER_LSC, FILTER_AE, FILTER_AWB, FILTER_AF, FILTER_TONECURVE,
@@ -213,15 +217,14 @@ void CImageFlowFiske::StopFilters(std::size_t ch) {
 
     CTimeMachine* const history = backEnd_.hTimeMachine;
     history->FlushCapturedFrames(ch);
-    if (channel.gpActive) {
-        history->FlushMasterSlaveSyncFrames(ch);
-        history->CmdReleaseInternalBuffers(ch);
-    } else {
+    if (begun && !channel.gpActive) {
         StopAll(ch, {FILTER_TIMEMACHINE});
+    } else {
+        history->FlushMasterSlaveSyncFrames(ch);
+        if (begun) history->CmdReleaseInternalBuffers(ch);
     }
-    StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN,
-                 FILTER_BEFDPROC});
-    StopAll(ch, {FILTER_PDEPROC, FILTER_VIO});
+    if (begun) StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+    StopAll(ch, {FILTER_FDDCN, FILTER_ADDCN, FILTER_BEFDPROC, FILTER_PDEPROC, FILTER_VIO});
     if (channel.gpActive) return;
     StopAll(ch, {FILTER_USERAGENT});
     backEnd_.hSink->ChannelStop(ch);
@@ -243,11 +246,12 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
     return 0;
 }
 
-// Algorithm control would forget what the host has set for the next stream, so it goes on.
+// The history and algorithm control would forget what the host has set for the next stream, so they
+// go on.
 int CImageFlowFiske::GeneralProcessStop(std::size_t ch) {
     sImageFlowChDescr& channel = Channel(ch);
     if (!channel.bStreaming) {
-        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY});
+        StopAll(ch, {FILTER_USERAGENT, FILTER_KEY});
         backEnd_.hSink->ChannelStop(ch);
     }
     channel.gpActive = false;

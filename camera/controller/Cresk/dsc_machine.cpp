@@ -81,6 +81,15 @@ struct DscActions {
             own.rawReprocessEnable = camera::FrameSource::sensor;
     }
 
+    /// What the host has set for the stream is for the next try.
+    void StartUndo() {
+        const bool bandsChosen = own.bandsChosen;
+        own.standby = false;
+        StreamEnd();
+        own.bandsChosen = bandsChosen;
+        it.hFlow->ImageCaptureLocalRawOutDisable(own.id);
+    }
+
     /// What waits for a partner or for the host's buffers would come when the camera wakes.
     void WaitingEnd() {
         it.hTimeMachine->FlushMasterSlaveSyncFrames(own.id);
@@ -360,6 +369,7 @@ int CDSControllerCresk::DscRun(std::size_t ch, Change change) {
                                           starts ? StartEnded : nullptr);
         return rc != 0 ? rc : dscResult_;
     }
+    if (change == Change::abandon) return run<&DscActions::StartUndo>(*this);
     return starts ? run<&DscActions::StartEventDMA>(*this) : run<&DscActions::StopEvent>(*this);
 }
 

@@ -74,12 +74,13 @@ TEST_F(HostPictures, LeaveTheNextStreamWhatIsSetForIt) {
     chip::PreviewStream stream(camera, wide);
     ASSERT_TRUE(
         stream.configure(small_configuration, 1008, 756) &&
+        stream.set_output(stream.still, 1008, 756) && // with a history
         camera.ask<CISP_CMD_CH_MBNR_ENABLE>(wide, {.mbnrMode = CISP_MBNR_MODE_MULTI_SCALE}));
     const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
     ASSERT_TRUE(session && jobs.stop(*session) && stream.start());
     EXPECT_EQ(camera.ask<CISP_CMD_CH_MBNR_CONFIG_GET>(wide)->value[0].mode,
               CISP_MBNR_MODE_MULTI_SCALE);
-    EXPECT_TRUE(stream.wait_for_pictures(1) && stream.stop());
+    EXPECT_TRUE(stream.wait_for_pictures(2) && stream.take_still() && stream.stop());
 }
 
 TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {

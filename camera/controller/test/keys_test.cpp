@@ -60,15 +60,24 @@ TEST_F(SensorsWithKeys, TakeOrRefuseWhateverTheirHostSends) {
     EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
 }
 
-TEST_F(SensorsWithKeys, HaveTheirPicturesWhenOnlyTheStartIsTriedAgain) {
+TEST_F(SensorsWithKeys, HaveTheirPicturesAsTheHostHasSetThemWhenOnlyTheStartIsTriedAgain) {
     chip::PreviewStream stream(camera, infrared);
     ASSERT_TRUE(stream.configure(0, 552, 656) && stream.set_output(stream.still, 552, 656));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(infrared) &&
                 camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(infrared,
                                                                 {.time = 4000, .analogGain = 512}));
+    constexpr std::uint32_t depth_on = 0x1400;
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(infrared, {.first = 1}) &&
+        camera.ask<CISP_CMD_CH_MBNR_ENABLE>(infrared, {.mbnrMode = CISP_MBNR_MODE_MULTI_SCALE}) &&
+        camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(infrared));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(infrared).status, failed);
     load(infrared, chip::boot_sequence({fuses.certificate, fuses.patch}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_ENABLE>(infrared));
     EXPECT_TRUE(stream.start());
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(infrared, {{}, depth_on})->value, 1u);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_MBNR_CONFIG_GET>(infrared)->value[0].mode,
+              CISP_MBNR_MODE_MULTI_SCALE);
     EXPECT_TRUE(stream.wait_for_pictures(2));
     EXPECT_TRUE(stream.take_still());
     EXPECT_NEAR(system.cameras[infrared].frame().exposure.seconds, 0.004, 1e-4);

@@ -62,9 +62,10 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
         for (const char* const kept : {"TimeMachine", "UserAgent", "Sink"})
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));
         EXPECT_THAT(stopped, HasSubstr("PDE")) << "it may hold a frame whose partner won't come";
-        EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }), "TimeMachine UserAgent Key Sink")
+        EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }), "UserAgent Key Sink")
             << "the next stream's settings lie in the others";
-        EXPECT_EQ(that_say("STOP", flow, [&] { flow.Close(0); }), "AlgoCtrl VFlow SFlow");
+        EXPECT_EQ(that_say("STOP", flow, [&] { flow.Close(0); }),
+                  "TimeMachine AlgoCtrl VFlow SFlow");
     });
 }
 
