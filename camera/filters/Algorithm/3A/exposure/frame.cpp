@@ -54,9 +54,12 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
         if (lock && !LockFollow()) HeldRestore();
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
-    if (const auto event = EventOf(meta)) Post(*event);
     const bool inBracket =
         meta.ae.bracketingCapture && meta.ae.bracketMode != AE_BRACKET_MODE_FLASH;
+    // In another camera's bracket this one may lead before its end.
+    if (inBracket && !bracketingActive && lastFrame && !lastFrame->inBracket)
+        pCAE->StoreAEParams(beforeBracket);
+    if (const auto event = EventOf(meta)) Post(*event);
     lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,
                  meta.ae.counter,     meta.ae.status,          meta.ae.updateFlags};
     frame = nullptr;

@@ -395,6 +395,34 @@ TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
     });
 }
 
+/// This one takes the lead right before that bracket, or in it.
+TEST_F(ExposureFilter, AmidAnotherCamerasBracketAPreparationReturnsToThePreviewsExposure) {
+    with<RearStation>(4000, [](RearStation& it) {
+        it.Frames(20);
+        const sAEBracketingParams ofItsOwn = plan_of(AE_BRACKET_MODE_HDR, 3);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &ofItsOwn, true), 0);
+        it.Frames(20);
+        sMetaData& meta = it.scene.meta;
+        for (const bool before : {true, false}) {
+            it.scene.lux /= 4;
+            it.Frames(20);
+            const double preview = double(it.result.currentEIT);
+            meta.masterCam = 0;
+            it.Frames();
+            meta.masterCam = before;
+            it.Frames();
+            meta.ae.bracketingCapture = 1;
+            meta.ae.exposure /= 2;
+            it.Frames();
+            meta.masterCam = 1;
+            it.Frames();
+            EXPECT_EQ(Asker(it, prepare).answer, 0);
+            EXPECT_NEAR(double(it.result.currentEIT) / preview, 1, 0.05) << before;
+            meta.ae.bracketingCapture = 0;
+        }
+    });
+}
+
 TEST_F(ExposureFilter, ABracketUponALongOneWaitsForItsEnd) {
     with<RearStation>(1000, [](RearStation& it) {
         it.Frames(20);
