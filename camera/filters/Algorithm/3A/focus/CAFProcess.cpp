@@ -98,8 +98,8 @@ void CAFProcess::TakeResults() {
         stream.hasBlur = true;
         stream.blurHeardAt = now;
     } else if (!state.Searches() && MicrosecondsSince(stream.blurHeardAt) > oldest_result_us) {
-        // Only what is previewed is measured, and not while phase detection tracks. A search under
-        // way has its own limit; it would start anew with each result that comes late.
+        // A search under way has its own limit; it would start anew with each result that comes
+        // late.
         stream.hasBlur = false;
     }
     if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>())
@@ -223,6 +223,10 @@ void CAFProcess::ReportSwitches() {
     blurFocus = switches.blur && state.historyCount != 0 &&
                 (!wishes.continuous || phase.before.marginal || pdaf.marginal ||
                  phase.before.status == Status::NO_DATA || pdaf.status < Status::TRACKING);
+    // Only what is previewed is measured. The hint would take what is left for a picture that never
+    // changes.
+    const bool measured = blurFocus && meta.masterCamPreview && !InBracket();
+    if (!measured && !state.Searches()) stream.hasBlur = false;
     referenceScan = pdaf.status == Status::NO_DATA && all.referenceScanEnable &&
                     meta.ae.luxLevel == 0 &&
                     float(Gain()) / 256 * (float(meta.ae.gainFactor32) / 256) > darkest_gain;

@@ -150,6 +150,7 @@ bool FocusHint::Settle(const HintFrame& frame) {
     constexpr s64 largest_score = INT64_MAX / 8; // seven of them add up
     const sAFMetaData& applied = frame.meta.af;
     const std::optional<eBlurMObject> object = blur_object(frame);
+    watch.blurCount = object ? watch.blurCount + 1 : 0;
     // Scores lie by rank among the windows in use, brightness by number.
     for (u32 number = 0, rank = 0, watched = 0; number < CAF_WINDOWS; ++number) {
         const s64 score = applied.windowScores[rank];
@@ -189,7 +190,8 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     watch.scanAngle = frame.scanAngle;
     scan = frame.scan;
     gravityLogAtReference = std::exchange(motion.logCount, 0);
-    watch.hasBlurBands = blur_object(frame).has_value();
+    // What was measured before the search would be in them, too.
+    watch.hasBlurBands = watch.blurCount >= Samples<double>::length;
     watch.hasBlurBands ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
     watch.referenceValid = true;
     const Scene seen = Scene::of(frame);

@@ -67,6 +67,7 @@ class FocusHint {
         bool referenceValid = false;
         bool hasBlurBands = false; ///< the reference has them, too
         u32 aeStableCount = 0, settleCount = 0, outOfBandCount = 0;
+        u32 blurCount = 0; ///< frames in a row whose blur is known
         u32 scoreStableCount = 0, lumaStableCount = 0;
         float scanAngle = 0;
         Interval lock;

@@ -1417,6 +1417,54 @@ TEST_F(FocusFilter, WhateverChangesAmidASearchThePictureIsSharpAfterwards) {
     });
 }
 
+/// What keeps blur from being measured as soon as the picture is sharp.
+constexpr Happening gaps[] = {
+    {"phase detection", [](AFStation& it) { it.wide.phase->focusStable = 1; }},
+    {"a burst", [](AFStation& it) { it.wide.meta.ae.bracketingCapture = 1; }},
+    {"no preview", [](AFStation& it) { it.wide.meta.masterCamPreview = 0; }},
+};
+
+TEST_F(FocusFilter, ASharpPictureStaysAloneWhenBlurIsMeasuredAgain) {
+    run([] {
+        for (const Happening& gap : gaps)
+            for (const unsigned frames : {4, 8, 16, 60}) {
+                SCOPED_TRACE(testing::Message() << gap.name << " for " << frames);
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                const sMetaData& meta = it.wide.meta;
+                it.wide.scene.UseBlurObject(BLURM_DEFAULT);
+                it.wide.measuresBlur = true;
+                for (const u32 property : {0x739, 0x746, 0x748})
+                    it.write(property, 1);
+                keep_sharp(it, 100);
+
+                u32 asked = ~0u; // bit k: k frames ago
+                const auto busy = [&] {
+                    constexpr int way = 6; // in frames, to the measurement and back
+                    asked = asked << 1 | (it.wide.result.newStats[6] && meta.masterCamPreview &&
+                                          !meta.ae.bracketingCapture);
+                    it.wide.measuresBlur = asked >> way & 1;
+                    return it.wide.busy();
+                };
+                it.wide.scene.Place({140});
+                if (&gap == gaps) it.wide.expect_phase(Status::TRACKING, 140);
+                ASSERT_NE(it.frames_until(busy), 0u);
+                const auto is_sharp = [&] {
+                    return !busy() || (it.wide.phase && it.wide.lens() == 140);
+                };
+                ASSERT_NE(it.frames_until(is_sharp), 0u);
+                gap.begin(it);
+                it.frames_until([&] { return busy(), false; }, frames);
+
+                it.wide.scene.Place({143});
+                if (it.wide.phase) it.wide.expect_phase(Status::NO_DATA);
+                it.wide.meta.ae.bracketingCapture = 0;
+                it.wide.meta.masterCamPreview = 1;
+                EXPECT_EQ(it.frames_until(busy, 28), 0u);
+            }
+    });
+}
+
 // --- at random -----------------------------------------------------------------------------------
 
 void random_command(AFStation& it, aaa::Random& random) {

@@ -269,9 +269,15 @@ TEST(Hint, AFaceWithoutABlurMeasurementIsWatchedByItsScores) {
 /// Phase detection has lost track, say.
 TEST(Hint, BlurThatIsMeasuredOnlyNowIsNoChange) {
     Watcher it(HintVersion::v2, 15);
-    it.frame.version = HintVersion::v3;
-    it.show_blur(BLURM_DEFAULT);
-    EXPECT_EQ(it.due_in(30), 0);
+    float extent = 0;
+    for (const int frames : {4, 7, 10}) { // while the reference is laid, or afterwards
+        it.hint.ResetFocusHintParams();
+        it.frame.version = HintVersion::v2;
+        it.due_in(frames);
+        it.frame.version = HintVersion::v3;
+        it.show_blur(BLURM_DEFAULT, extent += 0.3f);
+        EXPECT_EQ(it.due_in(30), 0) << frames;
+    }
     it.show(250);
     EXPECT_NE(it.due_in(40), 0);
     it.due_in(20);
