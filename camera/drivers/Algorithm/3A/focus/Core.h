@@ -104,7 +104,7 @@ struct Run {
 
     // The end of the last activity.
     Measurement lastFrameScore;
-    u16 lastFramePos = 0;
+    u16 lastFramePos = 0; ///< where the lens has last been left, or led without a scan
     u64 scanStartTime = 0, scanEndTime = 0;
     u32 scanDurationUs = 0;
     float afMaxScanAngle = 0; ///< radians by which the camera has turned during the scan

@@ -71,10 +71,10 @@ void Positioning::RestartHistory(bool details) {
     if (details) core_.history.scan.detail.Clear();
 }
 
-/// One frame sends the lens, and the next has its scores.
+/// One frame sends the lens, and the next has its scores, unless something else begins before.
 void Positioning::Move(eAFMoveState& state, u16 target, bool perFilter, eAFMoveState last) {
     if (state == AF_MOVE_REQUESTED) {
-        run_.bestScanPos = target;
+        run_.bestScanPos = run_.lastFramePos = target;
         state = AF_MOVE_MADE;
     } else if (state == AF_MOVE_MADE) {
         core_.RecordEnd(core_.frame.weighted, perFilter, run_.bestScanPos);

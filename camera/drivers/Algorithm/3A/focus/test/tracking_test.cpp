@@ -40,13 +40,17 @@ TEST(PeakTracking, ThatGivesUpAtTheStartLeavesTheLensWhereItWas) {
     EXPECT_NEAR(rig.Track(), 140, 1);
 }
 
-TEST(PeakTracking, ThatFindsNothingGoesBackToWherePhaseDetectionHadLedTheLens) {
-    FocusRig rig;
-    rig.core.SetInitialPosition(60);
-    rig.ExpectPhase(180, 1, 0);
-    rig.Step();
-    rig.scene.Place({0, 0});
-    EXPECT_EQ(rig.Track(), 180);
+TEST(PeakTracking, ThatFindsNothingGoesBackToWhereTheLensHadBeenLed) {
+    for (const auto lead : {+[](FocusRig& rig) { rig.ExpectPhase(180, 1, 0); },
+                            +[](FocusRig& rig) { rig.core.ManualPositionSet(0, 180, false); },
+                            +[](FocusRig& rig) { rig.core.FollowPositionSet(180, false); }}) {
+        FocusRig rig;
+        rig.core.SetInitialPosition(60);
+        lead(rig);
+        rig.Step();
+        rig.scene.Place({0, 0});
+        EXPECT_EQ(rig.Track(), 180);
+    }
 }
 
 TEST(PeakTracking, ClimbsPastThePeakAndSettles) {
