@@ -88,7 +88,8 @@ void CAFProcess::BeginResult() {
     out.focusMapRequest = !block.bytes(CISP_META_DATA_FOCUS_MAP).empty();
     out.hasContrastDebug = contrastDebug != nullptr;
     out.hasBlurDebug = blurDebug != nullptr;
-    if (!std::exchange(stream.positionKnown, true)) core.SetInitialPosition(applied.lensPosition);
+    if (!stream.lensTarget)
+        core.SetInitialPosition(stream.lensTarget.emplace(applied.lensPosition));
 }
 
 void CAFProcess::TakeResults() {
@@ -173,7 +174,7 @@ void CAFProcess::TakeRoles() {
 /// What comes next goes on from where the lens is, not from the search's best so far.
 void CAFProcess::Abort() {
     core.AbortFocus();
-    core.StayAt(applied.targetPosition);
+    core.StayAt(LensTarget());
     stream.oneShotFromContinuous = false;
 }
 

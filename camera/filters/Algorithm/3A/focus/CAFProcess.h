@@ -94,6 +94,8 @@ class CAFProcess {
     bool MoveApplied() const {
         return (applied.request & applied.status) == 0 && applied.counter == stream.counter;
     }
+    /// Where the lens rests, or will. A frame from before the last move doesn't know of that.
+    u16 LensTarget() const { return MoveApplied() ? applied.targetPosition : *stream.lensTarget; }
     /// The frame was taken with the lens in place, and with the filters that are wanted.
     bool LensReady() const {
         return MoveApplied() && !applied.updatePending &&

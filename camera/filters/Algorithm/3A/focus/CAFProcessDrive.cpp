@@ -84,12 +84,14 @@ void CAFProcess::Drive() {
 void CAFProcess::Report(bool running, bool moves) {
     out.focusRunning = running;
     if (host != nullptr) host->focusRunning = running;
-    if (moves && !all.updateSuspended)
+    if (moves && !all.updateSuspended) {
         ++stream.counter;
-    else
+        stream.lensTarget = out.lensPosition;
+    } else {
         out.request = 0;
+    }
     // What has ended hasn't led the held lens anywhere.
-    if (all.updateSuspended && !state.Searches()) core.StayAt(applied.targetPosition);
+    if (all.updateSuspended && !state.Searches()) core.StayAt(LensTarget());
 }
 
 void CAFProcess::DriveManual() {

@@ -31,7 +31,8 @@ struct Wishes {
 struct Stream {
     u16 counter = 0; ///< of the moves that were asked for; frames tell which one they have seen
     u64 seen = 0;    ///< when its last frame came
-    bool firstFrame = true, positionKnown = false;
+    std::optional<u16> lensTarget = {}; ///< where it was first, or has last been asked to go
+    bool firstFrame = true;
     bool hasBlur = false; ///< its results come
     u64 blurHeardAt = 0;
     bool wasMaster = true, wasPreviewMaster = true;

@@ -736,10 +736,20 @@ TEST_F(FocusFilter, PhaseResultsThatEndASearchLeaveASharpLensWhereItIs) {
             it.filter->ContinuousFocusEnable(0, true, mode);
             it.filter->FocusHint(0);
             it.wide.path.clear();
-            ASSERT_NE(it.frames_until([&] { return it.wide.path.size() == 2; }), 0u);
-            CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, it.wide.lens());
-            phase.focusPosGoal = it.wide.lens();
+            sAFMetaData before;
+            const auto arrives = [&] {
+                const bool there = it.wide.path.size() == 2;
+                if (!there) before = it.wide.meta.af;
+                return there;
+            };
+            ASSERT_NE(it.frames_until(arrives), 0u);
+            const u16 lens = it.wide.lens();
+            CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, lens);
+            phase.focusPosGoal = lens;
             phase.rateFactor = 10;
+            it.wide.meta.af = before; // the next frame was described before the lens was sent
+            it.pass();
+            it.wide.meta.af.lensPosition = it.wide.meta.af.targetPosition = lens;
             it.pass(5);
             EXPECT_THAT(it.wide.path, testing::SizeIs(2)) << +mode;
         }
