@@ -62,13 +62,14 @@ class CAFAFE : public CObject {
     void ResetSlaveWindowID() { settings_.slaveWindowID = -1; }
     /// The table stays its caller's.
     void SetPeakTrackingSpeedTable(const sFocusPeakTrackingSpeedTable* pSpeedTable);
-    /// Where the stream finds the lens. Peak tracking that gives up before any result returns
-    /// there.
+    /// Where the stream finds the lens, or the host holds it. Peak tracking that gives up before
+    /// any result returns there.
     void SetInitialPosition(u16 position) {
         StayAt(position);
         run_.lastFramePos = run_.bestScanPos;
     }
-    /// For a lens whose way has been aborted. The last result stays what it was.
+    /// For a lens whose way has been aborted. The last result stays what it was: far from focus,
+    /// peak tracking finds nothing, and has to return there.
     void StayAt(u16 position) { run_.bestScanPos = aaa::focus::limited_position(position); }
 
     // --- the selectors ---

@@ -91,7 +91,7 @@ void CAFProcess::Report(bool running, bool moves) {
         out.request = 0;
     }
     // What has ended hasn't led the held lens anywhere.
-    if (all.updateSuspended && !state.Searches()) core.StayAt(LensTarget());
+    if (all.updateSuspended && !state.Searches()) core.SetInitialPosition(LensTarget());
 }
 
 void CAFProcess::DriveManual() {

@@ -128,6 +128,29 @@ TEST_F(FocusFilter, AManualMoveTellsItsTagAndASuspendedSearchMovesNothing) {
     });
 }
 
+TEST_F(FocusFilter, PeakTrackingThatFindsNothingGoesBackToWhereTheLensWasHeld) {
+    with_station([](AFStation& it) {
+        for (const bool byPhase : {false, true}) {
+            it.filter->ManualPositionSet(0, 0, 77, true);
+            EXPECT_EQ(it.finish(), 77);
+            it.filter->UpdateSuspend(0, true);
+            it.wide.scene.Place({128});
+            if (byPhase) {
+                it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+                it.wide.expect_phase(Status::TRACKING, 200);
+            } else {
+                it.filter->OneShot(0, true);
+            }
+            it.pass(20);
+            it.wide.phase.reset();
+            it.filter->UpdateResume(0, true);
+            it.wide.scene.Place({0, 0});
+            it.filter->PeakTrackingStart(0, 1, 3, true);
+            EXPECT_EQ(it.finish(300), 77) << byPhase;
+        }
+    });
+}
+
 TEST_F(FocusFilter, BlurIsMeasuredInTheWindowThatFollowsTheFace) {
     with_station([](AFStation& it) {
         constexpr u16 last = 15;
