@@ -86,6 +86,7 @@ struct Drivers {
     struct Scratch {
         std::uint32_t curves[2][257];
         ToneCurve curve;
+        std::uint16_t tones[6 * 8][LTM_CURVE_ENTRIES];
         PDAF::ISP::PDP pdp;
         PDAF::ISP::PDC pdc;
         sRawProcDPCCreskSettings defects;

@@ -15,6 +15,14 @@ constexpr ToneCurve sqrtToneCurve = [] {
     return curve;
 }();
 
+/// The block of tone mapping's grid that lies under the middle of a part of the picture, counted
+/// with the border cell before the blocks.
+std::size_t block_under(std::size_t part, std::size_t parts, u32 length, s32 offset, u16 interval) {
+    const float middle =
+        float(offset) / 65536 + (float(part) + 0.5f) * float(length) / float(parts * interval);
+    return std::size_t(std::clamp(middle + 0.5f, 1.0f, float(parts)));
+}
+
 } // namespace
 
 /// The matrix also stretches the pipeline's white to the full range.
@@ -141,24 +149,38 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
     constexpr u8 columns = 8, rows = 6;
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     const LtmState& ltm = noi.ltm;
+    const Region& region = ltm.grid.region;
+    const auto* const tones = reinterpret_cast<const u16*>(ltm.table.addr);
+    const u32 entries = ltm.ltmCcmOn ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
+    const bool local = ltm.ltmOn && !tuning.bSqrtToneCurveCurr && ltm.table.height > rows &&
+                       ltm.table.width >= (columns + 1u) * entries;
+    // The gains lie evenly over the picture, but a pair's tones may cover a part of it, or more.
+    auto& under = drv.scratch.tones;
+    static_assert(sizeof(under) == sizeof(u16) * rows * columns * LTM_CURVE_ENTRIES);
+    for (std::size_t cell = 0; local && cell < std::size_t{rows} * columns; ++cell) {
+        const std::size_t row = block_under(cell / columns, rows, region.endY - region.startY,
+                                            ltm.grid.offsetY, ltm.grid.intervalY),
+                          column = block_under(cell % columns, columns, region.endX - region.startX,
+                                               ltm.grid.offsetX, ltm.grid.intervalX);
+        std::copy_n(tones + row * (ltm.table.stride / 2) + column * entries, LTM_CURVE_ENTRIES,
+                    under[cell]);
+    }
     auto& [before, behind] = drv.scratch.curves;
     drv.cfgDb.AccessTable(TABLE_NOISE_GAMMA2, before, 257, 0, 0, false);
     drv.cfgDb.AccessTable(TABLE_GAMMA, behind, 257, 0, 0, false);
     const AlgoMisc::sCalcHPPGridLutConfig config = {
         .gridWidth = columns,
         .gridHeight = rows,
-        .ltmCells = reinterpret_cast<const u16*>(ltm.table.addr),
-        .ltmStride = ltm.table.stride,
-        .ltmCellEntries = ltm.ltmCcmOn ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES,
-        .skipFirst = true,
+        .ltmCells = under[0],
+        .ltmStride = columns * sizeof(under[0]),
+        .ltmCellEntries = LTM_CURVE_ENTRIES,
+        .skipFirst = false,
         .curveA = noi.gamma2Bypass ? nullptr : before,
         .curveB = block.IsGammaBypass() ? nullptr : behind,
         .strength = noi.goc1Bypass ? 4096u : 16u * ltm.goc1Gain};
-    const bool local = ltm.ltmOn && !tuning.bSqrtToneCurveCurr && ltm.table.height > rows &&
-                       ltm.table.width >= (columns + 1u) * config.ltmCellEntries;
     SETUP_MESSAGE(level,
                   " HPPGridConfig:ch=%ld, frame=%d, GridSizeX=%d, GridSizeY=%d, ltmGridBuf=%p",
-                  d.channel, meta.frameCount, columns, rows, config.ltmCells);
+                  d.channel, meta.frameCount, columns, rows, tones);
     SETUP_MESSAGE(level,
                   " HPPGridConfig: goc1Gain=%#x, CCMEn=%d, NPGamma1Bypass=%d, NPGamma2Bypass=%d, "
                   "isLTMenabled=%d",
@@ -179,7 +201,6 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
     grid.WriteBack();
     noi.hppTable = {0, 0, 0, 0, 0, u16(columns * LTM_CURVE_ENTRIES * curves), rows};
 
-    const Region& region = ltm.grid.region;
     const sBTRegion doubled = {u16(2 * region.startX), u16(2 * region.startY), u16(2 * region.endX),
                                u16(2 * region.endY)};
     block.HPPConfig(columns, rows, &doubled, ltm.ltmCcmOn);
