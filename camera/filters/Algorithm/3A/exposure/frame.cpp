@@ -36,6 +36,9 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     PELLUM_CHECK_TEXT(ASSERT, "pcaeRec->pSetting != 0", pSetting != nullptr);
     PELLUM_CHECK(ASSERT, pMetaData != 0);
     *pSetting = {};
+    // In a burst it goes to the infrared partner's frames, too, and one of an identification's is
+    // taken for safe: the dots in it would shine unmeasured.
+    pSetting->irMarker = -1;
 
     const sMetaData& meta = *pMetaData;
     const HostBlock host(hostBuffer);

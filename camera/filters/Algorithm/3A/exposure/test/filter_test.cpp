@@ -373,6 +373,7 @@ TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &params, true), -1);
         it.Frames(2);
         EXPECT_EQ(it.result.counter, before + 4);
+        EXPECT_EQ(it.result.irMarker, -1) << "a partner's dots would go unmeasured";
         EXPECT_NEAR(it.Frames(15), 200, 8);
     });
 }
