@@ -199,7 +199,7 @@ bool CAEAFEIR::GetMetaDataBracketing(const Batch& batch, const sAEBracketingPara
     if (infrared && !InfraredBatchFits(batch, params)) return RefuseBatch(batch);
     const sMetaData& meta = batch.meta;
     Follow(meta);
-    if (!irMeta.second) SetParamsToMeetTargetEIT(0, s.curParams, 0);
+    if (!irMeta.second) SetParamsToMeetTargetEIT(batch.reference, s.curParams, 0);
     if (!infrared) return CAEAFE::GetMetaDataBracketing(batch, params, own, partner);
 
     const InfraredExposure base = irMeta.second.value_or(irMeta.next);

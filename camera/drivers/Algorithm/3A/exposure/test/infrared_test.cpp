@@ -40,6 +40,12 @@ TEST_F(Infrared, FollowsTheFaceAtOnceButNeverBelowTheShortestTime) {
     EXPECT_NEAR(milliseconds(scene.meta.ae.exposure), 1.8, 0.001);
 }
 
+TEST_F(Infrared, AHeldExposureIsThatOfFramesWithoutATimeOfTheirOwn) {
+    Frame(true); // twice as bright as the target
+    ASSERT_TRUE(Bracket(10, 1));
+    EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 10, 0.01);
+}
+
 TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
     core.SetVirtualFrameSize(scene.line_length, 1600, 3200, 0); // 120 frames a second
     core.PropertyWrite(AE_PROPERTY_MODE, 5);
