@@ -146,6 +146,9 @@ void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
                                                        : limits.Microseconds(limits.minEIT);
     const sAEMetaData* const applied = curMeta != nullptr ? &curMeta->ae : nullptr;
     u32 pattern = applied != nullptr ? applied->strobePattern : strobe_dark;
+    // With the host's bias, by which stability is judged. One that waits under a lock goes on
+    // waiting.
+    irMeta.irTarget = std::max(limit32(s.target.Biased(s.meter.luxLevel, true) >> 8), 1u);
     if (s.holdExposure && eit != 0) {
         // Below the shortest time the law would take the light away.
         irMeta.irGainedExposure = float(std::max(limits.Microseconds(eit), shortest));

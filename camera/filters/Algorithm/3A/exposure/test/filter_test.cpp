@@ -1194,6 +1194,22 @@ TEST_F(ExposureFilter, ALockKeepsTheExposureWhileTheProjectorComesAndGoes) {
     });
 }
 
+TEST_F(ExposureFilter, AnInfraredLocksBiasesCountFromTheOneBeforeIt) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const auto biased = [&](u16 bias) {
+            EXPECT_EQ(it.filter.ExposureBiasSet(it.ch, bias, 0, true), 0);
+            return it.Frames(8);
+        };
+        EXPECT_NEAR(biased(512), 96, 2);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        EXPECT_NEAR(biased(256), 48, 2);
+        EXPECT_NEAR(biased(512), 96, 2);
+        ASSERT_EQ(it.filter.UpdateResume(it.ch, true), 0);
+        EXPECT_NEAR(it.Frames(8), 96, 2);
+        EXPECT_TRUE(it.result.isStable);
+    });
+}
+
 TEST_F(ExposureFilter, AnExposureThatIsLockedWithItsLightComesBackWithIt) {
     with<InfraredStation>(1, [](InfraredStation& it) {
         const auto& shown = it.scene.meta.ae;
