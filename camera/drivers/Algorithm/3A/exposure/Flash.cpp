@@ -149,9 +149,23 @@ void Flash::PredictFromLevels() {
                mainFlashLuxF);
 }
 
+/// What the pre-flash's frame would have metered without its light. The frame before it doesn't
+/// tell: its brightest tiles aren't metered, so a lamp would count as lit by the flash.
+u32 Flash::SceneWithoutPreFlash() const {
+    TileMap luma = {};
+    s.meter.grid.each([&](u32 y, u32 x) {
+        const float unlit = quotient(maps_.off[y][x], maps_.pre[y][x]);
+        luma[y][x] = saturate<u16>(unlit * float(preFlashTileLuma[y][x]) + 0.5f);
+    });
+    sFDAEExposureDebugParams unused;
+    return u32(trimmed_mean(luma, s.weights.tileWeights, s.faces.params, true, unused));
+}
+
 float Flash::PredictFromFaces() {
     const sNonFilterParameters &off = flashOff.faceMetering, &pre = preFlash.faceMetering;
-    const Pair scene = PairOf(off.sceneLuma, pre.sceneLuma);
+    const float room = LuxOf(flashOff, off.sceneLuma);
+    const float added = LuxOf(preFlash, pre.sceneLuma) - LuxOf(preFlash, SceneWithoutPreFlash());
+    const Pair scene = {room, room + std::max(added, 0.0f)};
     const Pair face = PairOf(off.faceLuma, pre.faceLuma);
     const float onFaces = pre.faceWeight != 0 ? Main(face) : 0;
     const float onScene =
@@ -238,6 +252,9 @@ void Flash::GetBrightnessDiff(const sMetaData& frame, const Services& services) 
     s.meter.grid.each([&](u32 y, u32 x) {
         maps_.off[y][x] = LuxOf(flashOff, flashOffTileLuma[y][x]);
         maps_.pre[y][x] = LuxOf(preFlash, preFlashTileLuma[y][x]);
+        // What clips in both frames only seems brighter in the one with the shorter exposure.
+        constexpr u32 greenClips = 700; // under usual light; the other colours follow
+        if (flashOffTileLuma[y][x] > greenClips) maps_.off[y][x] = maps_.pre[y][x];
     });
     // It often takes the pre-flash to find a face.
     if (flashOffFaceCount == 0 && s.faces.FaceCount() != 0)

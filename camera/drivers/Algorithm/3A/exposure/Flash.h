@@ -71,6 +71,7 @@ class Flash : public Part {
     void ShortenFrames();
     void ConvertToThisConfiguration(const sFlashAEParams& record);
     void PredictFromLevels();
+    u32 SceneWithoutPreFlash() const;
     /// Answers the main flash's lux on the faces; 0 without any.
     float PredictFromFaces();
     void PredictFromTiles();

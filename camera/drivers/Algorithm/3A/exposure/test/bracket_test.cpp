@@ -311,6 +311,19 @@ TEST_F(FlashCapture, AimsAtTheFace) {
     EXPECT_THAT(MainFrame(), testing::AllOf(testing::Ge(200u), testing::Le(260u)));
 }
 
+TEST_F(FlashCapture, ALampInThePictureLeavesTheRoomBright) {
+    for (const MeteringMode mode : {METERING_MODE_MATRIX, METERING_MODE_FACES}) {
+        core.Initialize();
+        Configure();
+        core.SetMeteringMode(mode);
+        scene.lux = 300;
+        scene.flash_lux = 0;
+        scene.Paint(2, 2, 4, 3, chip::grey(40));
+        PreFlash(300, 8);
+        EXPECT_GT(MainFrame(), 165u) << mode;
+    }
+}
+
 TEST_F(FlashCapture, NewLimitsChangeNeitherItsAimNorTheNextOnes) {
     core.SetMeteringMode(METERING_MODE_FACES);
     Prepare();
