@@ -151,7 +151,7 @@ class CTimeMachine : public CMultiFilter {
     // stills.cpp
     struct SnapShotOrder {
         const sTimeMachineSnapShot& request;
-        bool ofGroup = false; ///< each frame with those of the other cameras
+        u32 cameras; ///< a bit for each: of several, the frames go together
     };
     void CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
     /// False: not served.
@@ -172,7 +172,7 @@ class CTimeMachine : public CMultiFilter {
                             bool waitForFocus);
     sFrameExtraInfo StillInfo(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still);
     void CaptureEnd(Descr& descr, const sMetaData& still, bool moreFollow);
-    void CaptureOver(Descr& descr, bool bracket);
+    void CaptureOver(Descr& descr);
     void CaptureFollow(Descr& descr, const sMetaData& live);
 
   private:

@@ -122,6 +122,8 @@ class CTimeMachineDorn final : public CTimeMachine {
         std::uint8_t bracketMode = AE_BRACKET_MODE_NONE;
         u64 waitsSince = 0;          ///< when its camera's next frame came, if one has
         bool single = false;         ///< its snapshot asks for no others
+        bool ofBurst = false;        ///< whose frames are to follow
+        bool waits = false;          ///< for a pair
         bool previewFollows = false; ///< of its frames, and it needs their host blocks
     };
     static const sCFSMElem multiCapFSMDefinition[];

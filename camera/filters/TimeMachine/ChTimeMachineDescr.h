@@ -17,19 +17,21 @@ enum eTMMultiPassEvent : int {
 /// What the pictures of one order have in common: those from the history, and a burst's that are
 /// still to come.
 struct CaptureParams {
-    bool bStillCap = false; ///< it leaves its frames in the history
+    bool bStillCap = false;   ///< it leaves its frames in the history
+    bool begun = false;       ///< a burst, from its first frame on
+    bool keepsTuning = false; ///< the table isn't its own, but a later burst's
     std::uint32_t captureFlags = 0;
     HeldBuffer refLtm, refMeta; ///< of the frame whose settings a bracket shares
     std::uint8_t bracketIndex = 0;
 };
 
-/// The part that a reset brings back to these values.
+/// The part that a reset brings back to these values. What an order shares is in the base while it
+/// is served, and else what the burst does whose frames are coming, or come next.
 struct ChTimeMachineState : CaptureParams {
     static constexpr std::uint8_t noRequest = 0xFF;
 
     // The history.
-    std::size_t depth = 0; ///< 0: there is none
-    std::uint32_t frameSelectionType = FRAME_SELECTION_OLDEST;
+    std::size_t depth = 0;    ///< 0: there is none
     bool bEnqueueAll = false; ///< also the frames that the capture filter hasn't marked for it
     bool bSuspendQueue = false;
     bool bSuspendHold = false; ///< a trigger doesn't lift the suspension
@@ -78,11 +80,11 @@ struct ChTimeMachineDescr : ChTimeMachineState {
     std::uint32_t NextBank() {
         return bankIndex = bankOpMode == BANK_OP_MODE_DUAL && bankIndex == 0 ? 1 : 0;
     }
-    void ResetCaptureParams() { static_cast<CaptureParams&>(*this) = {}; }
+    CaptureParams& Shared() { return *this; }
+    CaptureParams& NewestBurst() { return begun ? nextBurst : *this; }
     /// Of all that the host has ordered.
     void CapturesEnd() {
-        ResetCaptureParams();
-        nextBurst = {};
+        Shared() = nextBurst = {};
         bLiveCapture = false;
     }
     void ReleaseInternalBuffers() {

@@ -81,8 +81,7 @@ void CTimeMachine::CmdPropertyWrite(const Head& head, u32 id, u32 value) {
         descr->bEnqueueAll = value != 0;
         break;
     case ISP_PROPERTY_TM_NEW_BURST:
-        // An older one may never have come.
-        if (!descr->bLiveCapture) descr->ResetCaptureParams();
+        descr->NewestBurst() = {}; // an older one may never have come
         break;
     default:
         CAMERA_REFUSE("%s: property %#x can't be written", NameGet(), id);
@@ -142,7 +141,6 @@ void CTimeMachine::CmdDepthSet(const Head& head, u16 depth, u16 frameSelectionTy
     PELLUM_MESSAGE(debugLevel_, "ch %zu New depth %d frameSlectionType %d \n", descr->ch, depth,
                    frameSelectionType);
     descr->msgQueue.Flush();
-    descr->frameSelectionType = frameSelectionType;
     descr->depth = 0;
     std::size_t taken = 1; // the frame that is being filed
     for (const Descr& other : chDescr)
@@ -226,6 +224,7 @@ void CTimeMachine::CmdBracketingTuningSet(const Head& head,
         return CAMERA_REFUSE("%s: a bracket of %u frames", NameGet(), count);
     std::memmove(&descr->bracketingTuningInfo, tuning, sizeof(*tuning));
     descr->bracketingTuningInfo.bracketCount = count;
+    descr->keepsTuning = descr->begun;
 }
 
 // --- the host's own jobs -------------------------------------------------------------------------

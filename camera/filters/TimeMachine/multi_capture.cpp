@@ -57,21 +57,14 @@ void CTimeMachineDorn::CmdMultiSnapShot(const Head& head, u32& result,
     if (StreamingCount() < 2 || currMasterCh == noMaster) return;
 
     multiCamsSync = {mask};
-    for (Descr& descr : chDescr) {
-        descr.captureFlags = request.captureFlags;
-        descr.frameSelectionType = request.frameSelectionType;
-        descr.bracketIndex = 0;
-    }
-    result = !SnapShotServe(currMasterCh, {request, true});
-    if (result == 0 && request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) return;
-    for (Descr& descr : chDescr)
-        descr.ResetCaptureParams();
-    multiCamsSync = {};
+    result = !SnapShotServe(currMasterCh, {request, syncGroup_});
+    if (result != 0 || !(request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) multiCamsSync = {};
 }
 
 void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
                                     const SnapShotOrder& order, u32 frameType) {
-    if (!order.ofGroup) return CTimeMachine::FrameCapture(descr, frame, order, frameType);
+    if (order.cameras == 1u << descr.ch)
+        return CTimeMachine::FrameCapture(descr, frame, order, frameType);
     PELLUM_MESSAGE(debugLevel_,
                    descr.bStillCap ? "Retain Buffer Posting TM_MULTICAP_REQ fc %d\n"
                                    : "Posting TM_MULTICAP_REQ fc %d\n",
@@ -81,6 +74,7 @@ void CTimeMachineDorn::FrameCapture(Descr& descr, const sFrameDescriptor& frame,
     photograph.frameType = frameType;
     photograph.bracketMode = static_cast<std::uint8_t>(order.request.bracketingMode);
     photograph.single = order.request.numOfReqFrames == 1;
+    photograph.ofBurst = order.request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
     MultiCapPost(TM_MULTICAP_REQ);
 }
 
@@ -111,6 +105,7 @@ bool CTimeMachineDorn::PairCollect() {
     // Of several a frame goes out alone, as the others are already there.
     if (!alone || meta.syncTag.chInSync >= 2 || !photograph_->single) return true;
     GroupHistoriesFlush();
+    photograph_->waits = true;
     return false;
 }
 
@@ -159,6 +154,10 @@ void CTimeMachineDorn::MultiCaptureOutput(const Photograph& photograph) {
         if (!frame) return;
         Descr& descr = chDescr[ch];
         sMetaData& meta = frame.metadata();
+        // One that has waited may find what another order's pictures share.
+        CaptureParams none;
+        CaptureParams& own = photograph.ofBurst ? descr.NewestBurst() : none;
+        if (photograph.waits) std::swap(descr.Shared(), own);
         meta.tm.reqCaptureFrameType = static_cast<std::uint8_t>(photograph.frameType);
         descr.framesInGroup = found;
         if (!descr.bStillCap) meta.syncTag.chInSync = found & 15;
@@ -173,6 +172,7 @@ void CTimeMachineDorn::MultiCaptureOutput(const Photograph& photograph) {
         meta.ae.bracketMode = mode;
         meta.tm.bUseRefFrame = alike;
         descr.bStillCap = keeping;
+        if (photograph.waits) std::swap(descr.Shared(), own);
         // The others mustn't wait for a still that is lost.
         if (descr.framesDroppedTotal != dropped && found > 1) --found;
     };

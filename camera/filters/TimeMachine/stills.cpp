@@ -31,33 +31,19 @@ void trace_still(std::size_t channel, const sMetaData& still) {
 
 void CTimeMachine::CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request) {
     const std::size_t channel = head.channel & 0xFFFF;
-    Descr* const descr = DescrOf({channel, true});
-    if (descr == nullptr || !descr->bLiveCapture) {
-        result = !SnapShotServe(channel, {request});
-        return;
-    }
-    // The burst whose frames are coming keeps its numbers and its colours.
-    CaptureParams& current = *descr;
-    CaptureParams burst = std::exchange(current, {});
-    result = !SnapShotServe(channel, {request});
-    if (result == 0 && current.captureFlags & CAPTURE_FLAG_MORE_REQUESTS)
-        descr->nextBurst = std::move(current);
-    current = std::move(burst);
-    descr->bLiveCapture = true;
+    result =
+        DescrOf({channel, true}) == nullptr || !SnapShotServe(channel, {request, 1u << channel});
 }
 
+/// A burst's frames may be coming, or be still to come. They keep their numbers and their colours.
 bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order) {
     const sTimeMachineSnapShot& request = order.request;
-    Descr* const descr = DescrOf({channel, true});
-    if (descr == nullptr) return false;
+    Descr& descr = chDescr[channel];
     if (request.multiBit != 0 && request.numOfReqFrames > request.maxEntries) {
         CAMERA_REFUSE("%s: a snapshot of %d frames", NameGet(), request.numOfReqFrames);
         return false;
     }
-    descr->bStillCap = request.stillCapture != 0;
-    descr->captureFlags = request.captureFlags;
-    descr->frameSelectionType = request.frameSelectionType;
-    if (CFSM::Get(descr->hMultiPassFSM) != TM_MULTIPASS_IDLE) {
+    if (CFSM::Get(descr.hMultiPassFSM) != TM_MULTIPASS_IDLE) {
         PELLUM_ERROR(debugLevel_, "Previous capture in progress. Discard capture request!\n");
         return false;
     }
@@ -68,23 +54,34 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
             sum += it.*count;
         return sum;
     };
+    std::array<CaptureParams, ISP_CAMERA_CHANNEL_TOT> bursts;
+    for (Descr& it : chDescr) {
+        bursts[it.ch] = std::exchange(it.Shared(), {});
+        it.bStillCap = request.stillCapture != 0;
+        it.captureFlags = request.captureFlags;
+        it.keepsTuning = bursts[it.ch].begun;
+    }
     const u32 lost = total(&Descr::framesDroppedTotal), sent = total(&Descr::stillsSent);
     bool served =
-        request.multiBit != 0 ? SnapShotByEntry(*descr, order) : SnapShotByTime(*descr, order);
+        request.multiBit != 0 ? SnapShotByEntry(descr, order) : SnapShotByTime(descr, order);
     if (total(&Descr::framesDroppedTotal) != lost && total(&Descr::stillsSent) == sent)
         served = false;
-    // Nothing follows one that has failed, either.
-    if (!served || !(descr->captureFlags & CAPTURE_FLAG_MORE_REQUESTS)) descr->ResetCaptureParams();
+    // Nothing follows one that has failed.
+    const bool more = served && request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
+    for (Descr& it : chDescr) {
+        CaptureParams own = std::exchange(it.Shared(), std::move(bursts[it.ch]));
+        if (more && order.cameras >> it.ch & 1) it.NewestBurst() = std::move(own);
+    }
     return served;
 }
 
 bool CTimeMachine::SnapShotByTime(Descr& descr, const SnapShotOrder& order) {
     const sTimeMachineSnapShot& request = order.request;
-    const auto index = descr.msgQueue.Pick(descr.frameSelectionType, request.timestamp);
+    const auto index = descr.msgQueue.Pick(request.frameSelectionType, request.timestamp);
     if (!index) {
         if (descr.msgQueue.Size() != 0)
             PELLUM_ERROR(debugLevel_, "%s: frame selection type is not supported, %d", NameGet(),
-                         descr.frameSelectionType);
+                         request.frameSelectionType);
         return false;
     }
     const std::size_t asked = request.numOfReqFrames;
@@ -99,7 +96,6 @@ bool CTimeMachine::SnapShotByEntry(Descr& descr, const SnapShotOrder& order) {
     const sTimeMachineSnapShot& request = order.request;
     const std::size_t held = descr.msgQueue.Size();
     bool served = true;
-    descr.bracketIndex = 0;
     for (std::size_t k = 0; k < request.numOfReqFrames; ++k) {
         const std::size_t size = descr.msgQueue.Size();
         const std::size_t asked = request.frameIndex[k];
@@ -243,10 +239,11 @@ bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
     sMetaData& still = *copy.as<sMetaData>() = meta;
 
     const bool flash = still.tm.bFlashCapture;
-    const bool numbered =
-        (!flash && IsBracketFrame(still)) || descr.captureFlags & CAPTURE_FLAG_BRACKET;
+    // Other live stills may come between a burst's order and its first frame.
+    const bool numbered = HasCaptureTrigger(still) ? !flash && IsBracketFrame(still)
+                                                   : descr.captureFlags & CAPTURE_FLAG_BRACKET;
     still.tm.uBracketingCount = numbered ? descr.bracketIndex++ : 0;
-    SetMultiPassPerBracket(descr.bracketingTuningInfo, still, passes);
+    SetMultiPassPerBracket(descr, still, passes);
     if (flash || IsBracketFrame(still))
         descr.lastRequestIndex = Descr::noRequest;
     else if (descr.bStillCap)
@@ -353,18 +350,14 @@ sFrameExtraInfo CTimeMachine::StillInfo(Descr& descr, const sFrameDescriptor& fr
 }
 
 void CTimeMachine::CaptureEnd(Descr& descr, const sMetaData& meta, bool moreFollow) {
-    const bool bracket_ends = meta.ae.lastBracket && !moreFollow;
-    descr.bLiveCapture = IsBracketFrame(meta);
-    if (bracket_ends || (meta.tm.bFlashCapture && !moreFollow)) CaptureOver(descr, bracket_ends);
+    if (IsBracketFrame(meta)) descr.begun = descr.bLiveCapture = true;
+    if ((meta.ae.lastBracket || meta.tm.bFlashCapture) && !moreFollow) CaptureOver(descr);
 }
 
-void CTimeMachine::CaptureOver(Descr& descr, bool bracket) {
-    if (bracket && descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) descr.ResetCaptureParams();
+void CTimeMachine::CaptureOver(Descr& descr) {
     multiCamsSync.Delivered(descr.ch);
-    descr.bracketIndex = 0;
     descr.bLiveCapture = false;
-    if (bracket && descr.nextBurst.captureFlags != 0)
-        static_cast<CaptureParams&>(descr) = std::exchange(descr.nextBurst, {});
+    if (descr.begun) descr.Shared() = std::exchange(descr.nextBurst, {});
 }
 
 /// One whose last frame is lost ends with the next preview, but for that in which the lens gets to
@@ -373,8 +366,9 @@ void CTimeMachine::CaptureFollow(Descr& descr, const sMetaData& meta) {
     if (meta.format.path == STREAMING_MODE_REPROCESS || meta.proc.orderSyncExempt ||
         HasCaptureTrigger(meta))
         return;
+    if (meta.ae.firstBracket) descr.begun = true;
     if (meta.strobeActive || meta.ae.firstBracket)
         descr.bLiveCapture = true;
     else if (descr.bLiveCapture)
-        CaptureOver(descr, true);
+        CaptureOver(descr);
 }

@@ -454,9 +454,13 @@ TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
         tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
         for (const std::uint16_t gain : gains)
             frame([gain](sMetaData& meta) { meta.wbGains[0] = gain; }), sent();
+        sCIspBracketingTuningInfo tuning = {4, {}, 0};
+        for (auto& bracket : tuning.brackets)
+            bracket.multiPassOverride = 1;
         const auto order = [&](unsigned burst) {
+            EXPECT_EQ(tm->BracketingTuningSet(0, &tuning), 0);
             sTimeMachineSnapShot first = at((burst + 1) * period, true);
-            first.bracketingMode = 2;
+            first.bracketingMode = AE_BRACKET_MODE_UNIFIED;
             first.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
             EXPECT_EQ(tm->SnapShot(0, first), 0);
             EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
@@ -466,11 +470,14 @@ TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
             for (int i = 1; i < 4; ++i) {
                 frame([&](sMetaData& meta) {
                     meta.wbGains[0] = 7000;
+                    meta.ae.bracketMode = AE_BRACKET_MODE_UNIFIED;
                     meta.ae.bracketingCapture = 1;
                     meta.ae.lastBracket = i == 3;
                 });
                 const Sent still = sent().at(0);
                 EXPECT_EQ(still.meta.tm.uBracketingCount, i);
+                EXPECT_EQ(sMultiPassProcessing::of(still.info.multiPass).multiPassMode,
+                          MULTI_PASS_MODE_HDR_CAPTURE);
                 EXPECT_EQ(still.meta.wbGains[0], gains[burst]);
                 if (i == 3) continue;
                 if (burst == 0 && i == 1) order(1);

@@ -317,6 +317,49 @@ TEST_F(Pairing, APairThatStandsInForABurstsPhotographLooksLikeTheBurst) {
     });
 }
 
+/// Before its first frame, or amid them.
+TEST_F(Pairing, ABurstOfOneKeepsItsNumbersAndColoursWhateverElseIsOrdered) {
+    const std::function<void()> orders[] = {
+        [&] { EXPECT_EQ(snapshot(1), 0); }, [&] { EXPECT_EQ(snapshot(1, 9), 1); },
+        [&] { EXPECT_EQ(tm->SnapShot(0, at(0, true, 9)), 1); },
+        [&] { EXPECT_EQ(snapshot(number), 0); }, // it waits for a pair
+    };
+    const auto burst = [&](int index, int ordered, const std::function<void()>& order) {
+        if (index == ordered) order();
+        arrive("W4 t4", [&](sMetaData& meta) {
+            meta.wbGains[0] = 7000;
+            meta.ae.bracketingCapture = 1;
+            meta.ae.bracketFlag = meta.channel == 0;
+            meta.ae.lastBracket = index == 3;
+        });
+        int stills = 0;
+        for (const Sent& it : sent()) {
+            if (it.info.kind != FRAME_KIND_STILL) continue;
+            const bool own = it.meta.ae.bracketingCapture;
+            EXPECT_EQ(it.meta.tm.uBracketingCount, own ? index : 0);
+            EXPECT_EQ(it.meta.wbGains[0], 5000);
+            stills += own;
+        }
+        EXPECT_EQ(stills, 1);
+    };
+    paired([&] {
+        for (const auto& order : orders)
+            for (const int ordered : {1, 2}) {
+                SCOPED_TRACE(testing::Message() << &order - orders << " at " << ordered);
+                tm->FlushCapturedFrames(0), tm->FlushCapturedFrames(1);
+                number = 0;
+                arrive("W1 t1 W2!", [](sMetaData& meta) { meta.wbGains[0] = 5000; }), left();
+                sTimeMachineSnapShot request = at(number * period, true);
+                request.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+                request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+                EXPECT_EQ(tm->SnapShot(0, request), 0);
+                arrive("W3 t3", [](sMetaData& meta) { meta.tm.bCaptureNow = 1; }), left();
+                for (const int index : {1, 2, 3})
+                    burst(index, ordered, order);
+            }
+    });
+}
+
 TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
     const auto bracket = [](bool last) {
         return [last](sMetaData& meta) {
