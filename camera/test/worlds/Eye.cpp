@@ -182,15 +182,17 @@ double Eye::blur(std::uint16_t camera) const {
     const chip::Lens* const lens = scene_.optics[camera].lens;
     if (lens == nullptr) return 0;
     const double at = lens->dioptres(now - 24'000, now);
-    double least = std::numeric_limits<double>::infinity();
+    double farthest = std::numeric_limits<double>::infinity(), nearest = -farthest;
     for (const chip::Surface& it : scene_.surfaces)
-        if (it.area.right > -middle && it.area.left < middle)
-            least = std::min(least, std::abs(1 / it.metres - at));
-    return least;
+        if (it.area.right > -middle && it.area.left < middle) {
+            farthest = std::min(farthest, 1.0 / it.metres);
+            nearest = std::max(nearest, 1.0 / it.metres);
+        }
+    return std::max({0.0, farthest - at, at - nearest});
 }
 
 void Eye::judge_focus(std::uint16_t camera) {
-    constexpr double blurred = 1.3; // dioptres; between two subjects coarse pictures tell no better
+    constexpr double blurred = 1.3; // dioptres: a twentieth of coarse contrast
     constexpr double dim_lux = 30;
     // A lens goes by texture. Where a window is clipped, blur brings light into dark parts, and
     // looks like contrast.

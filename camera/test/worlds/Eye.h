@@ -42,13 +42,14 @@ class Eye {
         unsigned previews = 0, photographs = 0;
         View preview, photograph;    ///< the newest ones
         double longest_gap = 0;      ///< between two previews, in frames
-        double blur = 0;             ///< dioptres to the nearest subject, once the lens rests
+        double blur = 0;             ///< dioptres to the subjects, once the lens rests
         std::uint64_t last_time = 0; ///< of a preview's frame
     };
 
     void complain(std::uint16_t camera, const std::string& what, const std::string& how);
     void take(std::uint16_t camera, const Device::Frame& frame);
-    /// From where the lens is to the nearest place at which something in the middle is sharp.
+    /// From where the lens is to where something in the middle is sharp. Between two subjects it is
+    /// 0: such coarse pictures have most contrast there.
     double blur(std::uint16_t camera) const;
 
     App& app_;
