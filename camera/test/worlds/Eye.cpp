@@ -126,7 +126,9 @@ void Eye::take(std::uint16_t camera, const Device::Frame& frame) {
     if (frame.picture == nullptr) return; // the infrared camera's
     it.preview = view_of(*frame.picture);
     const auto* const focus = block ? block.section<sCIspMetaDataSharedAF>() : nullptr;
-    if (focus != nullptr && focus->focusStatus == AF_STATUS_IDLE) it.blur = blur(camera);
+    if (focus != nullptr)
+        it.blur = focus->focusStatus == AF_STATUS_IDLE ? blur(camera)
+                                                       : std::numeric_limits<double>::infinity();
 }
 
 void Eye::judge_pace(std::uint16_t camera) {
