@@ -95,7 +95,7 @@ void Eye::look() {
 }
 
 void Eye::look_at_flash(App::Flash flash) {
-    constexpr unsigned patience = 3000, step = 50; // milliseconds; it may focus first
+    constexpr unsigned patience = 5000, step = 50; // milliseconds; it may focus first
     // It aims at a middle grey, and the room behind a subject may stay dark.
     constexpr double dark = 40, bright = 225;
     const unsigned wanted = flash == App::Flash::against_red_eyes ? 2 : 1;
