@@ -99,6 +99,12 @@ TEST_F(CameraBoot, StopsWhenTheHostGivesTooLittle) {
     }
 }
 
+TEST_F(CameraBoot, SaysWhenAnEarlierStartHasUsedUpItsProcess) {
+    ASSERT_TRUE(host.start());
+    EXPECT_FALSE(host.start());
+    EXPECT_THAT(machine.stop_text(), HasSubstr("a process of its own"));
+}
+
 TEST_F(CameraBoot, CanKeepItsHandsOffMemoryThatItHasNotWired) {
     std::uint64_t with = 0, without = 0;
     firmware = [&](std::uint64_t) {

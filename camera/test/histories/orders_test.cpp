@@ -35,7 +35,7 @@ struct AnyOrder : StoryJudge {
         device_->machine.limit_time(std::chrono::hours(1));
         device_->picture_buffers = 14; // previews wait during a pre-flash
         device_->show_the_usual();
-        ASSERT_TRUE(begin());
+        ASSERT_TRUE(begin()) << device_->machine.stop_text();
         device_->pass(settled);
         judge(kind, usual);
     }

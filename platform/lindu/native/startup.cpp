@@ -4,6 +4,7 @@
 
 #include "arch/mmio.h"
 #include "arch/native/sleep.h"
+#include "arch/processor.h"
 #include "pellum/link/wire.h"
 #include "pellum/memory/heap.h"
 #include "platform/lindu/memory.h"
@@ -25,6 +26,11 @@ void lindu::reset(std::uint64_t) {
     constexpr std::uintptr_t handshake = scratch_registers + 4 * pellum::scratch::handshake;
     if (arch::read32(handshake) != 0 && suspended != 0) sleep_state.wake();
     suspended = 0;
+    if (bsp_restart_cntr != 0) { // its objects stand in memory that an earlier host has taken back
+        arch::native::last_words("an earlier start has used up the static data: give each test a "
+                                 "process of its own, as ctest does");
+        arch::stop();
+    }
     ++bsp_restart_cntr;
     BSP_heap_init(nullptr, 0); // what the host grants comes later
     firmware_main();
