@@ -97,6 +97,11 @@ TEST(Zoom, SensorAndDmaLeaveOutWhatNobodyShows) {
     channel.cropOption.keepReadOutCrop = true;
     EXPECT_EQ(zoomed_to(channel, 0x800).sensorReadOutCrop.height, 3024u);
     EXPECT_EQ(zoomed_to(channel, 0x800, true).croppedRectScaler[0].width, 4224u);
+
+    // A stream that began with the middle keeps it, until an output shows more.
+    channel.sensorReadOutCrop = {0, 700, 4224, 1624};
+    EXPECT_EQ(zoomed_to(channel, 0x800).sensorReadOutCrop.height, 1624u);
+    EXPECT_EQ(zoomed_to(channel, 0x400).croppedRectScaler[0].height, 3024u);
 }
 
 TEST(Zoom, EveryCropLiesInsideItsSource) {
