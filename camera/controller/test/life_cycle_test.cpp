@@ -328,7 +328,7 @@ TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     }
 }
 
-TEST_F(LifeCycle, AClockAskedForInAZoomSufficesAfterIt) {
+TEST_F(LifeCycle, TheClockFollowsTheFrontEndsSizeWithoutAnyZoom) {
     constexpr std::uint16_t twice = 0x800;
     ASSERT_TRUE(camera.start(1 << wide));
     chip::PreviewStream stream(camera, wide);
@@ -340,6 +340,14 @@ TEST_F(LifeCycle, AClockAskedForInAZoomSufficesAfterIt) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = 30 << 8}));
     pass(10);
     EXPECT_THAT(log, HasSubstr("reported freq: Vmid"));
+
+    for (const auto& [width, height, level] :
+         {std::tuple(2112u, 1512u, "Vmin"), {3840u, 2800u, "Vmid"}}) {
+        log.clear();
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}));
+        pass(10);
+        EXPECT_THAT(log, HasSubstr("reported freq: " + std::string(level)));
+    }
     EXPECT_TRUE(stream.stop());
 }
 
