@@ -50,7 +50,7 @@ void AEChannelIR::Info(PellumPrinter print) const {
 }
 
 void AEChannelIR::Stopped() {
-    if (parked) {
+    if (parkedPairs || parkedSecret) {
         AE_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", NameGet(),
                    seconds_of(requestTime), seconds_of(IspTimeCodeGet()));
         CFSM::Log(hFSMKVZ, CLogger::Log);
@@ -208,18 +208,19 @@ bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
         return false;
     }
     requestTime = IspTimeCodeGet();
-    sAEBracketingParams& target = direct ? bracketingParams : parkedParams;
+    const bool secret = plan.mode == AE_BRACKET_MODE_IR_SECRET_PROBE;
+    sAEBracketingParams& target = direct   ? bracketingParams
+                                  : secret ? parkedSecret.emplace()
+                                           : parkedPairs.emplace();
     target = {plan, *exposures, {}, *infrared};
     target.plan.withInfrared = 0;
-    parked = !direct;
-    captureIsDue = false;
 
     if (direct) {
         bracketingMode = plan.mode;
         Post(EV_AE_BRACKETING_START);
         if (plan.mode != AE_BRACKET_MODE_IR_PLANNED && !Repeats())
             AEChannel::CoreModeSet(ir_mode_prepare); // until its end
-    } else if (plan.mode == AE_BRACKET_MODE_IR_SECRET_PROBE) {
+    } else if (secret) {
         secretCapturePending = true;
         Post(kvz::CAPTURE_SECRET);
     } else if (plan.mode == AE_BRACKET_MODE_IR_PROBE_PAIRS) {
@@ -242,10 +243,16 @@ bool AEChannelIR::LeadsBracket() const {
            (Repeats() ? std::ranges::none_of(Sequence(), is_metered) : !Measures());
 }
 
-void AEChannelIR::BracketingCaptureStart(u32 mode) {
-    parkedParams.plan.mode = mode;
-    captureIsDue = true;
+void AEChannelIR::BracketingCaptureStart(Waiting& plan) {
+    if (plan) dueCapture = &plan;
     NextBegin();
+}
+
+void AEChannelIR::WaitingForget() {
+    parkedPairs.reset();
+    parkedSecret.reset();
+    dueCapture = nullptr;
+    bioCapturePending = secretCapturePending = false;
 }
 
 /// Exposure control has one thing in hand at a time: a sequence that is to begin or to end, or a
@@ -253,9 +260,9 @@ void AEChannelIR::BracketingCaptureStart(u32 mode) {
 void AEChannelIR::NextBegin() {
     if (State() != STATE_AE_NORMAL) return;
     if (ordered) return NumberExpect(), Post(EV_AE_REPEAT_SEQUENCE_START);
-    if (!parked || !captureIsDue) return;
-    parked = false;
-    bracketingParams = parkedParams;
+    if (dueCapture == nullptr) return;
+    bracketingParams = **dueCapture;
+    std::exchange(dueCapture, nullptr)->reset();
     bracketingMode = bracketingParams.plan.mode;
     UpdateTarsaSessionState(true);
     Post(EV_AE_BRACKETING_START);
@@ -359,7 +366,7 @@ void AEChannelIR::PostExposureControlProcess(bool skipped) {
         faceTime = 0;
         pCAE->SetFaceData({}, nullptr);
     }
-    if (parked && assumeFace) Post(kvz::FACE_FOUND);
+    if ((parkedPairs || parkedSecret) && assumeFace) Post(kvz::FACE_FOUND);
     NextBegin();
     projectorRun = dark ? 0 : projectorRun + lit;
     dotsRun = IsMeasurable() ? 0 : dotsRun + 1;

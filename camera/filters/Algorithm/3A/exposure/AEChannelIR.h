@@ -103,7 +103,7 @@ class AEChannelIR final : public AEChannel {
     void CounterReset() override {
         updatesSent = Coaching();
         // The capture filter has dropped captures with their stream.
-        parked = bioCapturePending = secretCapturePending = false;
+        WaitingForget();
         if (!Repeats()) AEChannel::CoreModeSet(usualMode);
     }
     void CoreModeSet(u32 mode) override;
@@ -130,7 +130,9 @@ class AEChannelIR final : public AEChannel {
         return !gmcCollected && (gmcSkipAllowed || flowType == KVZ_FLOW_ENROLLMENT);
     }
     bool CaptureIsInTheWay(const Legacy::Plan& plan) const;
-    void BracketingCaptureStart(u32 mode);
+    using Waiting = std::optional<sAEBracketingParams>;
+    void BracketingCaptureStart(Waiting& plan);
+    void WaitingForget();
     void NextBegin();
     void LogFrame(bool skipped) const;
     void FollowCapture();
@@ -186,9 +188,8 @@ class AEChannelIR final : public AEChannel {
     bool sessionActive = false;
     std::optional<sAEControlParam> hostLimits; ///< while frames are longer for the proximity sensor
 
-    /// A plan that waits for its state.
-    sAEBracketingParams parkedParams = {};
-    bool captureIsDue = false; ///< that state has come
-    bool parked = false, bioCapturePending = false, secretCapturePending = false;
+    Waiting parkedPairs, parkedSecret; ///< plans that wait for their states
+    Waiting* dueCapture = nullptr;     ///< whose state has come
+    bool bioCapturePending = false, secretCapturePending = false;
     u64 requestTime = 0;
 };

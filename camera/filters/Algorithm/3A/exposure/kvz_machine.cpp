@@ -152,7 +152,8 @@ void AEChannelIR::FaceStatusSet(u32 status) {
 int AEChannelIR::FSMEnterNonKVZ() {
     Infrared().ResetKVZAEParams();
     projectorRun = timeoutCount = timeoutLevel = 0;
-    kvzAEActive = parked = bioCapturePending = secretCapturePending = gmcCollected = false;
+    WaitingForget();
+    kvzAEActive = gmcCollected = false;
     flowType = KVZ_FLOW_NONE;
     Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
     CoreModeSet(ir_mode_unlit);
@@ -166,7 +167,7 @@ int AEChannelIR::FSMEnterFDAE() {
     Trace(1);
     Infrared().ResetKVZAEParams();
     kvzAEActive = true;
-    parked = bioCapturePending = secretCapturePending = false;
+    WaitingForget();
     projectorRun = 0;
     FaceStatusSet(face_sought);
     CoreModeSet(ir_mode_lit);
@@ -265,14 +266,15 @@ int AEChannelIR::FSMSimpleIRTimeOutDone() {
 
 int AEChannelIR::FSMEnterBioMetricDoublet() {
     Trace(9);
-    if (!parked) FSMSimpleIRTimeOutDone();
-    BracketingCaptureStart(parkedParams.plan.mode);
+    if (!parkedPairs) FSMSimpleIRTimeOutDone();
+    BracketingCaptureStart(parkedPairs);
     return 0;
 }
 
 int AEChannelIR::FSMEnterBioMetricGMCDoublet() {
     Trace(13);
-    BracketingCaptureStart(AE_BRACKET_MODE_IR_LED_PROBE_PAIRS);
+    if (parkedPairs) parkedPairs->plan.mode = AE_BRACKET_MODE_IR_LED_PROBE_PAIRS;
+    BracketingCaptureStart(parkedPairs);
     return 0;
 }
 
@@ -294,7 +296,7 @@ int AEChannelIR::FSMEnterBioMetricDone() {
 int AEChannelIR::FSMEnterSecret() {
     Trace(11);
     UpdateTarsaSessionState(true);
-    BracketingCaptureStart(parkedParams.plan.mode);
+    BracketingCaptureStart(parkedSecret);
     return 0;
 }
 

@@ -981,6 +981,15 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
         EXPECT_EQ(it.bracketModes.size(), 3);
         ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
 
+        // Both may wait at a time.
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        it.Frames(4);
+        it.bracketModes.clear();
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &secret, true), 0);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        pass(), pass();
+        EXPECT_THAT(it.bracketModes, testing::ElementsAre(pairs.plan.mode, secret.plan.mode));
+
         ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ATTENTION, 0, 0, 0), 0);
         it.Frames(15);
         EXPECT_FALSE(it.projectorOn);
