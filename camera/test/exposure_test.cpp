@@ -367,6 +367,42 @@ TEST_F(Exposure, TheHostSetsItByHandOnlyWhileItIsLocked) {
     EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02);
 }
 
+TEST_F(Exposure, WhatTheHostHasSetByHandUnderALockStays) {
+    ASSERT_TRUE(begin());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    const std::function<bool()> orders[] = {
+        [&] {
+            return set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(1000u) == done &&
+                   set<CISP_CMD_CH_AE_AGC_PARAM_SET>(std::uint16_t{1024}) == done;
+        },
+        [&] { return set<CISP_CMD_CH_AE_DGC_PARAM_SET>(std::uint16_t{384}) == done; },
+        [&] {
+            return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) &&
+                   camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                       wide, {.time = 2000, .analogGain = 512}) &&
+                   camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0});
+        }};
+    for (const auto& order : orders) {
+        SCOPED_TRACE(&order - orders);
+        ASSERT_TRUE(order());
+        watch.watch(8);
+        const Reading byHand = watch.last;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
+        watch.watch(8);
+        EXPECT_NEAR(watch.last.microseconds, byHand.microseconds, 20);
+        EXPECT_NEAR(watch.last.gain / byHand.gain, 1, 0.02);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 128}));
+        watch.watch(8);
+        EXPECT_NEAR(watch.last.exposure() * 2 / byHand.exposure(), 1, 0.02);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
+        watch.watch(8);
+    }
+    const double held = watch.last.exposure();
+    ASSERT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
+    watch.watch(8);
+    EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
+}
+
 TEST_F(Exposure, GainsThatTheHostSetsBetweenTwoStreamsAreForTheNextOneOnly) {
     ASSERT_TRUE(begin() && watch.stream.stop() && camera.ask<CISP_CMD_CH_AE_STOP>(wide));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(

@@ -69,12 +69,15 @@ struct Session : StreamWishes {
 
     /// An exposure that the host holds, or a master that waits for its slave.
     struct Lock {
-        sFlashAEParams before = {}; ///< its end brings them back
-        sFlashAEParams held = {};   ///< and a flash these
-        aaa::u64 eit = 0;           ///< later biases count from it
-        aaa::u16 bias = 256;        ///< with which `eit` was found
+        sFlashAEParams held = {}; ///< comes back behind a flash
+        aaa::u64 eit = 0;         ///< later biases count from it
+        aaa::u16 bias = 256;      ///< with which `eit` was found
         /// The host's own exposure stands in for the held one, until the next bias.
         std::optional<CAEManualExposureGainSet> byHand;
+        /// `held` is what a frame had. Until another bias, or a new stream, just that comes back.
+        bool asShown = false;
+        /// The number, time and gains of the last frame.
+        std::array<aaa::u32, 5> lastShown = {~0u};
     };
     std::optional<Lock> lock;
     aaa::u16 foundWith = 256;  ///< the bias of the preview's exposure
@@ -250,6 +253,8 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void FollowBracket();
     void LockNow();
     void HoldWith(u16 bias);
+    void HoldShown();
+    bool IsSetByHost();
     void HeldRestore();
     /// Whether the host has asked for another exposure under a lock.
     bool IsDue() const {

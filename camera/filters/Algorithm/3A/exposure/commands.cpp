@@ -164,7 +164,6 @@ void AEChannel::LockNow() {
         lock->held = pCAE->AmbientParams();
     else
         pCAE->StoreAEParams(lock->held);
-    lock->before = lock->held;
     HoldWith(masterCam ? foundWith : pCAE->GetExposureBias());
 }
 
@@ -173,6 +172,25 @@ void AEChannel::HoldWith(u16 bias) {
     lock->eit = lock->held.set.currentEIT;
     lock->bias = bias;
     if (!Flashes()) BiasRestore();
+}
+
+/// Others have set the frame's exposure.
+void AEChannel::HoldShown() {
+    pCAE->StoreAEParams(lock->held);
+    lock->held.set.vFrameSize = frame->meta.ae.vFrameSize;
+    HoldWith(pCAE->GetExposureBias());
+    lock->byHand.reset();
+    lock->asShown = true;
+}
+
+/// The host sets times and gains also past this filter. Then they change, but not the number of
+/// the last result.
+bool AEChannel::IsSetByHost() {
+    const sAEMetaData& ae = frame->meta.ae;
+    const std::array<u32, 5> now = {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor,
+                                    ae.gainDigi};
+    const auto before = std::exchange(lock->lastShown, now);
+    return IsCurrent() && before[0] == now[0] && before != now;
 }
 
 /// With the next frame that counts.
@@ -187,9 +205,7 @@ void AEChannel::HeldRestore() {
 bool AEChannel::LockFollow() {
     const AEChannel* const other = OtherRearCamera();
     if (other == nullptr || !other->ShowsHeld()) return false;
-    pCAE->StoreAEParams(lock->held);
-    HoldWith(pCAE->GetExposureBias());
-    lock->byHand.reset();
+    HoldShown();
     biasPending = false;
     return true;
 }
@@ -231,8 +247,8 @@ void AEChannel::Resume(bool keepExposure) {
     manualRequest.reset();
     if (std::exchange(lockPending, false)) owner.EndWait(*this, true); // it would come too late
     if (!lock) return;
-    if (keepExposure) pCAE->StoreAEParams(lock->before);
-    if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(lock->before);
+    if (keepExposure) pCAE->StoreAEParams(lock->held);
+    if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(lock->held);
     lock.reset();
     resumeReport = true;
 }
@@ -342,7 +358,7 @@ void AEChannel::LockedHeightsSet(u32 height, u32 maxHeight) {
         record.maxVirtFrmHeight = maxHeight;
     };
     set(beforeBracket);
-    if (lock) set(lock->before), set(lock->held);
+    if (lock) set(lock->held);
 }
 
 bool AEChannel::CmdExpGainTableSet(eCAETableType type, u16 count, u8 mode,

@@ -200,10 +200,7 @@ void AEChannel::Run(Purpose purpose) {
         pCAE->EstimateCurrentBrightness();
         SendDue();
     } else {
-        if (hold && bFirstFrame) { // the host has set it before
-            pCAE->StoreAEParams(lock->held);
-            HoldWith(pCAE->GetExposureBias());
-        }
+        if (hold && (IsSetByHost() || bFirstFrame)) HoldShown();
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
         if (regular) biasPending = false;
@@ -236,12 +233,19 @@ void AEChannel::SendDue() {
         const u64 eit = pCAE->AmbientParams().set.currentEIT;
         pCAE->GetMetaDataExpBias(meta, eit, result, frame->hostAE, true);
     } else if (std::exchange(biasPending, false)) {
-        pCAE->GetMetaDataExpBias(meta, lock->eit, result, frame->hostAE, true);
-        pCAE->StoreAEParams(lock->before);
-        lock->held = lock->before;
-        lock->byHand.reset();
         foundWith = pCAE->GetExposureBias();
+        if (lock->asShown && foundWith == lock->bias) {
+            pCAE->RestoreAEParams(lock->held);
+            pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);
+            result.updateFlags |= request_all;
+        } else {
+            pCAE->GetMetaDataExpBias(meta, lock->eit, result, frame->hostAE, true);
+            pCAE->StoreAEParams(lock->held);
+            lock->byHand.reset();
+            lock->asShown = false;
+        }
     } else {
+        lock->asShown = false;
         lock->byHand = std::exchange(manualRequest, {});
         CAEManualExposureGainSet fitted = *lock->byHand; // later streams may allow more
         pCAE->GetMetaDataExpManual(meta, result, fitted, frame->hostAE, chConfig);

@@ -127,6 +127,7 @@ void AEChannel::Start() {
     biasTransition = 0xDEADBEEF;
     lastFrame.reset();
     manualRequest.reset();
+    if (lock) lock->asShown = false, lock->lastShown = {~0u}; // its frames may have other lengths
     // The sensor has to get the held exposure, unless the host has set another one since.
     if (std::exchange(setByHand, false))
         biasPending = false;
