@@ -155,8 +155,10 @@ void FrameSetup::PDESetup() {
         KeyPointSetup(halvings);
     }
     const bool of_output = !from_colour && !scaler_free;
-    DepthWindowsPublish(of_output ? crop : seen, of_output, !via_scaler);
-    DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? crop
+    // The pipe's own crop may lie in a smaller copy of the picture, or be all of what it is given.
+    const sBTRect& told = of_output ? crop : seen;
+    DepthWindowsPublish(told, of_output, !via_scaler);
+    DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? told
                     : !d.bStillCap && bes.outEnable[0]                         ? bes.cropRect[0]
                                                                                : view);
 }

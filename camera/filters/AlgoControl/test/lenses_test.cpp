@@ -94,13 +94,19 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
         }
         EXPECT_EQ(distortion.fetches, 2);
 
+        const auto crop = [](sMetaData& meta) { meta.distortion.crop = {64, 32, 960, 768}; };
+        const Output photograph = channel.Process(crop, FRAME_KIND_STILL);
+        const sRect16 told = photograph.host().section<sCIspMetaDataSharedOpticalCenter>()->pdeCrop;
+        EXPECT_THAT((std::array{told.x, told.y, told.width, told.height}),
+                    ElementsAre(64, 32, 960, 768));
+
         // The host may leave the picture as the lens shows it.
         channel.algo.PropertyWrite(0, 0x140C, 0);
-        channel.Process([](sMetaData& meta) { meta.distortion.crop = {64, 32, 960, 768}; });
+        channel.Process(crop);
         EXPECT_TRUE(channel.Descriptor().dmaEnable[algo::DMA_BES_PDE]);
         channel.algo.DistortionDriverSet(nullptr);
     });
-    EXPECT_THAT(warped, ElementsAre(false, true, false, true, false));
+    EXPECT_THAT(warped, ElementsAre(false, true, false, true, false, false));
 }
 
 TEST_F(AlgoLenses, TheHostIsToldTheCropOfTheOutputThatDepthIsMadeFrom) {
