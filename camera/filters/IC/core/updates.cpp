@@ -62,7 +62,10 @@ void row_inherit(sUpdateRow& row, const sUpdateRow& older) {
 void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
     if (currSetting == nullptr || exposure.aeUpdateQueue.UpdateQueueSize() != 0) return;
     const sAEMetaData& now = currSetting->ae;
-    const bool same = ae.exposure == now.exposure && ae.splitPDOn == now.splitPDOn &&
+    // For the same light a rear camera may change only its gain, and its partner its time. Without
+    // the same rows in both queues the gain would show a frame earlier.
+    const bool paired = sync.tag.msEnabled && channel <= TELE_CAM_CH;
+    const bool same = !paired && ae.exposure == now.exposure && ae.splitPDOn == now.splitPDOn &&
                       ae.hdrRatio == now.hdrRatio &&
                       (!IsSifrOn() || ae.sifrShutter == now.sifrShutter);
     const bool infrared = ae.updateFlags & AE_REQUEST_INFRARED;

@@ -49,6 +49,7 @@ TEST_F(Pair, TheTeleCameraKeepsStepAndDeliversEveryThirdFrame) {
 TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
     with_pair([&] {
         start(1);
+        write(PairFilter::FRAME_PERIOD, 1);
         pass(1);
         EXPECT_NEAR(seen[1].back().gain, 724, 1);
         expose(9000, 512);
@@ -60,6 +61,12 @@ TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
         }
         camera[0]->filter.MultiCamZoomUpdate(2, zooms);
         pass(6);
+        write(PairFilter::PREVIEW_MASTER, 1);
+        for (const std::uint16_t gain : {300, 400}) { // the wide camera's time changes instead
+            expose(10'000, gain, 1);
+            pass(6);
+        }
+        write(PairFilter::PREVIEW_MASTER, 0);
         expose(60'000, 256, 0, 15 * 256);
         pass(6);
         EXPECT_EQ(gaps(0) + gaps(1), 0u);
