@@ -192,15 +192,16 @@ void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
 /// frames say so, but for a burst from before the cameras were in step.
 bool CTimeMachineDorn::IsCaptured(const Group::Member& member) {
     const sMetaData& meta = *member.meta;
-    const bool leads = &member == group_.queued;
-    if (multiCamsSync.owing != 0)
-        return leads || (multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta));
-    if (meta.tm.bFlashCapture) return meta.flash.kind != 0;
     const auto is_ordered = [](const Group::Member& it) {
         return IsBracketFrame(*it.meta) && it.meta->ae.bracketFlag;
     };
-    return meta.tm.bCaptureNow || is_ordered(member) ||
-           (leads && std::ranges::none_of(group_.Members(), is_ordered));
+    const bool leads = &member == group_.queued;
+    const bool ofAnother = !is_ordered(member) && std::ranges::any_of(group_.Members(), is_ordered);
+    // Amid a burst of one camera the next order may be of both already.
+    if (multiCamsSync.owing != 0 && !ofAnother)
+        return leads || (multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta));
+    if (meta.tm.bFlashCapture) return meta.flash.kind != 0;
+    return meta.tm.bCaptureNow || is_ordered(member) || (leads && !ofAnother);
 }
 
 /// A group stays one only if all of it is previewed, or all captured.

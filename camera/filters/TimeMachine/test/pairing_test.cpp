@@ -179,18 +179,25 @@ TEST_F(Pairing, BothOfABurstAreSentWithTheirSecondExposuresThoughOnlyTheMasterIs
 
 /// The sensors of both do what either is asked for. Depth needs pairs, but a lone still is none.
 TEST_F(Pairing, TheOtherCamerasBurstAndFlashArePhotographedOnlyIfTheHostWantsBoth) {
+    const sCIspControllerCmdHdrCh group = {.dest = {.chBitMask = 0b11, .group = 1}};
     paired([&] {
         for (const auto& [depth, both] :
              {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
             tm->PDEEnable(1, depth, depth);
             arrive("w1 T1", [&](sMetaData& meta) {
-                meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+                meta.ae.bracketingCapture = 1;
                 meta.ae.bracketFlag = both;
             });
+            EXPECT_EQ(tm->SnapShot(group.dest.word(), at(0, false, 0)), 0); // the next is of both
             arrive("w2 T2", [&](sMetaData& meta) {
+                meta.ae.bracketingCapture = meta.ae.lastBracket = 1;
+                meta.ae.bracketFlag = both || meta.channel == 1;
+            });
+            arrive("w3 T3", [&](sMetaData& meta) {
                 meta.tm.bFlashCapture = 1, meta.flash.kind = both || meta.channel == 1;
             });
-            EXPECT_EQ(left(), both ? "T1* w1* T2* w2*" : "T1!* w1! T2!* w2!") << depth;
+            EXPECT_EQ(left(), both ? "T1* w1* T2* w2* T3* w3*" : "T1!* w1! T2!* w2! T3!* w3!")
+                << depth;
         }
     });
 }
