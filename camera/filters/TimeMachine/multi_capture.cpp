@@ -149,14 +149,25 @@ void CTimeMachineDorn::MultiCaptureOutput(const Photograph& photograph) {
     const bool slavesFirst = chDescr[currMasterCh].bMasterSlave;
     auto found = static_cast<u32>(std::ranges::count_if(
         photograph.frames, [](const auto& it) { return static_cast<bool>(it); }));
+    // One that has waited may find what another order's pictures share.
+    CaptureParams none;
+    const auto shared_of = [&](std::size_t ch) -> CaptureParams& {
+        return !photograph.waits    ? chDescr[ch].Shared()
+               : photograph.ofBurst ? chDescr[ch].NewestBurst()
+                                    : none;
+    };
     const auto capture = [&](std::size_t ch, u32 frameType, bool moreFollows) {
         const sFrameDescriptor& frame = photograph.frames[ch];
         if (!frame) return;
         Descr& descr = chDescr[ch];
         sMetaData& meta = frame.metadata();
-        // One that has waited may find what another order's pictures share.
-        CaptureParams none;
-        CaptureParams& own = photograph.ofBurst ? descr.NewestBurst() : none;
+        CaptureParams& own = shared_of(ch);
+        // A slave's colours are matched to its master's, so its first picture is its reference.
+        if (const CaptureParams& masters = shared_of(currMasterCh);
+            masters.refMeta && !own.refMeta) {
+            own.refMeta = frame.meta;
+            own.refLtm = masters.refLtm;
+        }
         if (photograph.waits) std::swap(descr.Shared(), own);
         meta.tm.reqCaptureFrameType = static_cast<std::uint8_t>(photograph.frameType);
         descr.framesInGroup = found;

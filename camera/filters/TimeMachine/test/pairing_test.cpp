@@ -299,28 +299,45 @@ TEST_F(Pairing, ThePhotographFromBeforeABurstComesBeforeIt) {
     });
 }
 
-TEST_F(Pairing, APairThatStandsInForABurstsPhotographLooksLikeTheBurst) {
+/// The slave's are those that were matched to its master's in its first picture.
+TEST_F(Pairing, ABurstOfBothKeepsEachCamerasColoursAlsoIfALaterPairStandsIn) {
     const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
     const auto red = [](std::uint16_t gain) {
-        return [gain](sMetaData& meta) { meta.wbGains[0] = gain; };
+        return [gain](sMetaData& meta) {
+            meta.wbGains[0] = gain;
+            meta.awb.slaves[1].valid = 1;
+            meta.awb.slaves[1].colors.combo[0] = gain + 1u;
+            meta.ae.bracketingCapture = meta.ae.lastBracket = meta.ae.bracketFlag = gain == 9000;
+        };
     };
     paired([&] {
-        arrive("W1 t1 W2!", red(5000)), left();
-        sTimeMachineSnapShot request = at(number * period, true);
-        request.bracketingMode = AE_BRACKET_MODE_UNIFIED;
-        request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
-        EXPECT_EQ(tm->SnapShot(both.dest.word(), request), 0);
-        arrive("W3 t3", red(7000));
-        const std::vector<Sent> all = sent();
-        EXPECT_EQ(all.size(), 4u);
-        for (const Sent& it : all) {
-            const bool still = it.info.kind == FRAME_KIND_STILL;
-            EXPECT_EQ(it.meta.ae.bracketMode,
-                      still ? AE_BRACKET_MODE_UNIFIED : AE_BRACKET_MODE_NONE);
-            if (it.meta.channel == 0) {
-                EXPECT_EQ(it.meta.wbGains[0], still ? 5000 : 7000);
+        const HeldBuffer tones = HeldBuffer::From(raws.get()), later = HeldBuffer::From(raws.get());
+        for (const bool standsIn : {false, true}) {
+            post(*ltm, std::array{tones.get()});
+            arrive(standsIn ? "W1 t1 W2!" : "W1 t1", red(5000)), left();
+            post(*ltm, std::array{later.get()});
+            sTimeMachineSnapShot request = at(number * period, true);
+            request.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+            request.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+            EXPECT_EQ(tm->SnapShot(both.dest.word(), request), 0);
+            arrive("W3 t3", red(7000));
+            arrive("W4 t4", red(9000));
+            const std::vector<Sent> all = sent();
+            EXPECT_EQ(all.size(), 6u);
+            for (const Sent& it : all) {
+                const bool still = it.info.kind == FRAME_KIND_STILL, slave = it.meta.channel == 1;
+                const int first = slave && standsIn ? 7000 : 5000;
+                EXPECT_EQ(it.meta.wbGains[0], (still ? first : 7000) + slave) << standsIn;
+                if (still) {
+                    EXPECT_EQ(it.buffers[8], tones.get());
+                }
+                if (!it.meta.ae.bracketingCapture) {
+                    EXPECT_EQ(it.meta.ae.bracketMode,
+                              still ? AE_BRACKET_MODE_UNIFIED : AE_BRACKET_MODE_NONE);
+                }
             }
         }
+        tm->CmdReleaseInternalBuffers(0);
     });
 }
 
