@@ -4,7 +4,7 @@ sUpdateRow::Meta sUpdateRow::Meta::Of(const sAEMetaData& ae) {
     return {.request = ae.updateFlags,
             .exposure = {ae.exposure, ae.sifrShutter, ae.splitPDOn != 0},
             .frameLength = {ae.vFrameSize, ae.RDOffset},
-            .gain = {ae.gainAnalog, ae.sifrAG, ae.sifrSkipRatio},
+            .gain = {ae.gainAnalog, ae.sifrAG, ae.sifrSkipRatio, ae.sifrWeight},
             .gDS = ae.gainSensor,
             .gD = ae.gainDigi,
             .sifrGDS = ae.sifrSensorDigitalGain,
@@ -36,6 +36,7 @@ void sUpdateRow::Meta::Impose(sAEMetaData& ae) const {
         ae.gainAnalog = gain.gA;
         ae.sifrAG = gain.sifrGA;
         ae.sifrSkipRatio = gain.skipRatio;
+        ae.sifrWeight = gain.sifrWeight;
     }
     if (request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = gDS, ae.sifrSensorDigitalGain = sifrGDS;
     if (request & AE_REQUEST_ISP_GAIN) ae.gainDigi = gD, ae.sifrDG = sifrGD;

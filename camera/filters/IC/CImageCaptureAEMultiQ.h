@@ -18,6 +18,7 @@ struct sUpdateRow {
     struct Gain {
         std::uint16_t gA, sifrGA;
         std::uint32_t skipRatio;
+        float sifrWeight;
     };
     struct Infrared {
         std::uint32_t pattern, subMode, probeMode;

@@ -109,6 +109,7 @@ void CImageCaptureAbrin::SecondExposureChoose(sAEMetaData& ae, u32 rate) const {
     const bool fits = rate == 0 || u64{MicrosecondsOf(ae.exposure)} + period < 256'000'000 / rate;
     ae.sifrSkipRatio = IsSifrOn() && fits;
     ae.sifrShutter = ae.RDOffset = 0;
+    ae.sifrWeight = 1; // automatic exposure may have faded it
     if (ae.sifrSkipRatio == 0) return;
     ae.sifrShutter = ae.exposure / 4;
     ae.RDOffset =
@@ -164,10 +165,8 @@ void CImageCaptureAbrin::PendingLightEnd() {
 void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
     sAEMetaDataExt& ae = exposure.update;
     ae.updateFlags = request;
-    if (request & AE_REQUEST_EXPOSURE && IsSifrOn()) { // the second one's switch is among the gains
+    if (request & AE_REQUEST_EXPOSURE && IsSifrOn()) // the second one's switch is among the gains
         ae.updateFlags |= AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN | AE_REQUEST_ISP_GAIN;
-        if (currSetting != nullptr) currSetting->ae.sifrWeight = 1; // it may have been faded
-    }
     ae.currentEIT = ae.exposure;
     for (const u16 gain : {ae.gainAnalog, ae.gainDigi, ae.gainSensor, ae.ev0Ratio})
         ae.currentEIT = ae.currentEIT * gain >> 8;

@@ -44,7 +44,8 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     sAEMetaData& setting = currSetting->ae;
     IC_COPY_ROWS(setting, result, flickerFreq, bracketMode);
     IC_COPY_ROWS(setting, result, sceneBrightness, currentEIT);
-    IC_COPY_ROWS(setting, result, exposureBias, probeMode);
+    // The share of the second exposure comes with the exposure itself, some frames later.
+    IC_COPY_ROWS(setting, result, exposureBias, sifrWeight);
     setting.gainFactor32 = result.gainFactor32;
     setting.isStable = result.isStable;
     setting.gainCapped = result.gainCapped;

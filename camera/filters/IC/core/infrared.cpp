@@ -83,7 +83,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
                        AE_REQUEST_ISP_GAIN | AE_REQUEST_SENSOR_GAIN | AE_REQUEST_INFRARED;
         meta.exposure = {shutter(i), 0, false};
         meta.frameLength = {lines(i), 0};
-        meta.gain = {std::max(frames[kind].analogGain, ic::unity), 0, 0};
+        meta.gain = {std::max(frames[kind].analogGain, ic::unity), 0, 0, 0};
         meta.gD = meta.gDS = ic::unity;
         meta.infrared = light;
         meta.bracketingCapture = false;

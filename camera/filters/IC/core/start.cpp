@@ -317,8 +317,10 @@ bool CImageCaptureAbrin::BurstsGoOn() const { return !IsInfrared() && !hFSMFlash
 void CImageCaptureAbrin::StartSifrSet() {
     sAEMetaData& ae = currSetting->ae;
     currSetting->isSifrOn = ae.sifrFrame = IsSifrOn();
+    const float weight = ae.sifrWeight;
     SecondExposureChoose(ae, currentFrameRate);
-    ae.sifrWeight = 1; // only automatic exposure fades it
+    // In a steady scene automatic exposure wouldn't fade it anew.
+    if (startArguments.restart) ae.sifrWeight = weight;
     ae.sifrTimeUs = MicrosecondsOf(ae.sifrShutter);
     ae.RDOffset = hSensor->SifrReadoutOffsetQuery(ae.RDOffset);
     ae.vFrameSize = hSensor->TotalVGet();
@@ -336,7 +338,10 @@ void CImageCaptureAbrin::StartSifrSet() {
     CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
     for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i) { // a gain that was set at rest
         if (queue[i].gain) queue[i].gain->skipRatio = ae.sifrSkipRatio;
-        if (queue[i].meta) queue[i].meta->gain.skipRatio = ae.sifrSkipRatio;
+        if (auto& meta = queue[i].meta) {
+            meta->gain.skipRatio = ae.sifrSkipRatio;
+            meta->gain.sifrWeight = ae.sifrWeight;
+        }
     }
 }
 

@@ -39,7 +39,7 @@ sUpdateRow::Bracket announcement_of(const sAEMetaData& ae) {
 /// What makes a frame as bright as it is.
 auto light_of(sAEMetaData& ae) {
     return std::tie(ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi, ae.currentEIT,
-                    ae.sifrSkipRatio, ae.sifrShutter, ae.RDOffset, ae.sifrAG,
+                    ae.sifrSkipRatio, ae.sifrWeight, ae.sifrShutter, ae.RDOffset, ae.sifrAG,
                     ae.sifrSensorDigitalGain, ae.sifrDG);
 }
 
@@ -407,6 +407,7 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
         ae.gainAnalog = unit.gain.gA;
         ae.sifrAG = unit.gain.sifrGA;
         if (!IsReplaying()) ae.sifrSkipRatio = unit.gain.skipRatio;
+        ae.sifrWeight = unit.gain.sifrWeight;
     }
     if (unit.request & AE_REQUEST_SENSOR_GAIN)
         ae.gainSensor = unit.gDS, ae.sifrSensorDigitalGain = unit.sifrGDS;

@@ -118,7 +118,8 @@ void CImageCaptureFiskeDualPrime::SlaveStart(std::size_t) {
         slave.hSensor->SifrSkipRatioSet(ae.sifrSkipRatio);
         slave.hSensor->AnalogGainUpdate(ae.gainAnalog, ae.sifrAG);
         slave.hSensor->DigitalGainUpdate(ae.gainSensor);
-        first.sifrSkipRatio = ae.sifrSkipRatio, first.gainSensor = ae.gainSensor;
+        first.sifrSkipRatio = ae.sifrSkipRatio, first.sifrWeight = ae.sifrWeight;
+        first.gainSensor = ae.gainSensor;
         first.gainAnalog = ae.gainAnalog, first.gainDigi = ae.gainDigi;
         first.exposure = ae.exposure, first.vFrameSize = ae.vFrameSize;
     }

@@ -538,6 +538,56 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
     });
 }
 
+/// In the dark the preview has no second exposure, but a burst's darker frame may.
+TEST_F(Capture, AFrameOfABurstIsMixedWithItsOwnSecondExposure) {
+    constexpr std::uint32_t sifr_mode = 9;
+    with_camera([&](RawCamera&) {
+        RawCamera tele(*pair, 1, 1, sifr_mode);
+        tele.filter.InitSifrBufferConfig(1);
+        Results automatic(tele);
+        tele.filter.ManualExposureGainSet(1, 20'000, 0x400, 0x100, 0x100, 30 * 256, 0, true);
+        tele.Start();
+        static sAEMetaDataExt preview = {}, burst = {};
+        static_cast<sAEMetaData&>(preview) = after(tele, 3)->ae;
+        preview.updateFlags =
+            AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN;
+        preview.sifrWeight = 0;
+        automatic.post(preview);
+        ASSERT_EQ(after(tele, 5)->ae.sifrWeight, 0);
+
+        burst.bracketingCapture = 1;
+        burst.bracketFrameCount = 2;
+        EITUpdateParams &usual = burst.pair.masterFrames[0], &dark = burst.pair.masterFrames[1];
+        usual.request = preview.updateFlags;
+        usual.vFrameSize = preview.vFrameSize;
+        usual.exposure = preview.exposure;
+        usual.analogGain = preview.gainAnalog;
+        usual.digitalGain = 0x100;
+        dark = usual;
+        dark.exposure /= 4;
+        dark.sifrShutter = dark.exposure / 4;
+        dark.sifrAG = dark.analogGain;
+        dark.sifrDG = dark.digitalGain;
+        dark.RDOffset = dark.vFrameSize / 2;
+        dark.sifrOn = dark.sifrWeight = 1;
+        usual.firstBracket = dark.lastBracket = 1;
+        automatic.post(burst);
+        preview.updateFlags = 0; // exposure control tells of each frame
+        std::vector<float> weights;
+        for (int i = 0; i < 8; ++i) {
+            automatic.post(preview);
+            const auto frame = tele.Next();
+            EXPECT_EQ(frame->sifrActive, frame->ae.lastBracket);
+            if (frame->ae.bracketingCapture || !weights.empty())
+                weights.push_back(frame->ae.sifrWeight);
+        }
+        weights.resize(4);
+        EXPECT_THAT(weights, testing::ElementsAre(0, 1, 0, 0));
+        tele.filter.SpecialFn(0, 2, 0, 0); // a recovery goes on with what was
+        EXPECT_EQ(after(tele, 6)->ae.sifrWeight, 0);
+    });
+}
+
 /// No sensor with a driver has these two abilities.
 struct RichSensor final : CImageSensorIMX343 {
     RichSensor(CObject* parent, CSMBusController* bus)
