@@ -169,7 +169,8 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     }
 
     // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
-    const float total = d.bStillCap || noi.ltmLocked ? ratio / tablesRatio : scale;
+    const bool wholeRatio = d.bStillCap || noi.ltmLocked || tables == nullptr;
+    const float total = wholeRatio ? ratio / tablesRatio : scale;
     float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);

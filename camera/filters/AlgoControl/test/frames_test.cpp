@@ -443,6 +443,8 @@ TEST_F(AlgoFrames, GainsBeyondTheToneBlocksOwnAreLeftToTheStageBehindIt) {
                  get(job.bank, isp::colour::first_gain.gain)};
     };
     with_channel([&](AlgoChannel& channel) {
+        channel.Process([](sMetaData& meta) { meta.ae.gainDigi = 512; });
+        EXPECT_EQ(gains.block, 2u * 4096) << "no curves apply it";
         channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
             tables_for(0)(data);
             static_cast<sLTMMetaDataBuffer*>(data)->meta.exposureProduct =
