@@ -23,6 +23,7 @@ enum Effect : unsigned {
     follower = 128, // also the tele camera's, behind an order to the wide one,
     leader = 256,   // or the other way round
     exposure = tones | follower,
+    lamp = light | exposure | leader,                      // it lights what both see
     pace = frames | tones | photographs | lens | follower, // what needs frames, too
 };
 
@@ -107,10 +108,10 @@ constexpr Row rows[] = {
     {"SEQUENCE_CANCEL", taken_back, dark | tones, "as it says"},
     {"PROJECTOR_OFF", taken_back, dark | tones, "as it says"},
     {"LED_TORCH_OFF", taken_back, dark | tones, "the projector is the infrared camera's torch"},
-    {"TORCH_ON", taken_back, light | exposure, "as it says"},
-    {"TORCH_MANUAL_SET", taken_back, light | exposure, "likewise"},
-    {"LED_SELECT_ON", taken_back, light | exposure, "likewise, by one LED"},
-    {"PROJECTOR_ON", taken_back, light | exposure, "likewise"},
+    {"TORCH_ON", taken_back, lamp, "as it says"},
+    {"TORCH_MANUAL_SET", taken_back, lamp, "likewise"},
+    {"LED_SELECT_ON", taken_back, lamp, "likewise, by one LED"},
+    {"PROJECTOR_ON", taken_back, lamp, "likewise"},
     {"LED_SELECT_ON", next_stream, tones, "white balance takes a while behind it"},
     {"COLOR_LSC_STOP", taken_back, tones, "corners are darker"},
     {"VEMRA_CH_AWB_", next_session, tones, "its tables say what is white"},
