@@ -39,8 +39,9 @@ void Onlooker::look(const std::string& when) {
     device_.show_the_usual();
     if (looks_++ % 2 == 0) {
         scene.light.lux /= 4;
-        // The search without the host's own statistics has steps of some dioptres.
-        scene.surfaces = chip::subjects::wall(0.22f) + chip::subjects::colour_chart(0.2f);
+        // The search without the host's own statistics has steps of some dioptres, and these are
+        // near one of them.
+        scene.surfaces = chip::subjects::wall(0.15f) + chip::subjects::colour_chart(0.14f);
     }
     nearest_ = {};
     for (const std::uint16_t channel : {wide, tele})
