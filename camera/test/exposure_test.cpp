@@ -343,6 +343,22 @@ TEST_F(Exposure, ALockOutlivesItsStreamAndASecondLock) {
     }
 }
 
+TEST_F(Exposure, ALockHoldsTheLastStreamsExposureAlsoWhenItIsSwitchedOnBetweenTwo) {
+    lux /= 8;
+    ASSERT_TRUE(begin());
+    const double held = watch.last.exposure();
+    ASSERT_TRUE(watch.stream.stop() && camera.ask<CISP_CMD_CH_AE_START>(wide) &&
+                camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    for (const bool byHand : {false, true}) {
+        ASSERT_TRUE(watch.configure(at_60) && watch.stream.start());
+        watch.watch(20);
+        EXPECT_NEAR(watch.last.exposure() / (byHand ? 4000 : held), 1, 0.02) << byHand;
+        ASSERT_TRUE(watch.stream.stop() && camera.ask<CISP_CMD_CH_AE_START>(wide) &&
+                    camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+                        wide, {.time = 4000, .analogGain = 256}));
+    }
+}
+
 TEST_F(Exposure, WhatTheHostHasSetByHandEndsWithTheLock) {
     ASSERT_TRUE(begin());
     const double before = watch.last.exposure();

@@ -24,8 +24,11 @@ constexpr u32 period_us(u32 rate) { return quotient(256'000'000u, rate); }
 
 // --- on and off ----------------------------------------------------------------------------------
 
+/// Each start of a stream starts the filter, too, which then restores an exposure that is locked.
+/// Started already, it would take the sensor's first one for that.
 template <bool on>
 int exposure_enable(BaseCall& call) {
+    if (on && !call.channel.IsBusy()) return call.channel.aeEnabled = true, 0;
     return call.controller.AEEnable(call.channel.id, on);
 }
 
