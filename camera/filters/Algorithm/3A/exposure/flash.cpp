@@ -171,8 +171,8 @@ int AEChannel::FSMSkipFrameUnderMainFlash() {
 
 int AEChannel::FSMFlashRestore() {
     sAEMetaDataExt& result = frame->result;
-    // One that was asked for meanwhile has been refused, but this one may begin anew.
-    flashDue = FlashBeginsAnew();
+    // The next one may have been announced under its light, or this one may begin anew.
+    flashDue = std::max<u32>(flashDue, FlashBeginsAnew());
     pCAE->SetFlashRestorePending(false);
     BiasRestore();
     EstimateSceneBrightness();

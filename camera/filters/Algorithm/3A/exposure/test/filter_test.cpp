@@ -358,9 +358,13 @@ TEST_F(ExposureFilter, AFlashUnderWayKeepsWhatItWasAnnouncedWith) {
         it.Flash(FlashPhase::preflash1, 100);
         it.Frames(5);
         EXPECT_EQ(it.filter.ManualFlashExposureSet(it.ch, &manual, true), -1);
+        it.Flash(FlashPhase::main, 100);
+        it.Frames(2);
+        EXPECT_EQ(it.filter.ManualFlashExposureSet(it.ch, &manual, true), 0);
         it.Flash(FlashPhase::off, 0);
         it.Frames(8);
-        EXPECT_EQ(it.filter.ManualFlashExposureSet(it.ch, &manual, true), 0);
+        const sAEBracketingParams burst = plan_of(AE_BRACKET_MODE_HDR, 3);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &burst, true), -1) << "the next one waits";
     });
 }
 
