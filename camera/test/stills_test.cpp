@@ -556,15 +556,29 @@ TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewAndExposedAsThoseOfOne) {
     EXPECT_TRUE(it.stream.stop());
 }
 
-/// Their raw frames have the rows of both.
-TEST_F(StillsOfTwoExposures, HaveAMapOfHuesThatFitsItsBuffer) {
+/// The history has frames whose previews were made before.
+TEST_F(StillsOfTwoExposures, RecoverHighlightsAlsoWherePreviewsDont) {
     constexpr std::uint32_t two_exposures = 4;
     chip::PreviewStream& stream = it.stream;
+    std::array<int, 2> recovered = {-1, -1}; // in a preview and in a still
+    stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        recovered[picture.output == stream.still] =
+            block.section<sCIspMetaDataSharedSifr>()->active;
+    };
     ASSERT_TRUE(camera.start(1 << wide) && stream.configure(two_exposures, 848, 480) &&
-                stream.set_output(stream.still, 848, 480) && stream.start() &&
-                stream.wait_for_pictures(12));
-    EXPECT_TRUE(stream.take_still() && stream.stop());
-    EXPECT_THAT(log, testing::Not(testing::HasSubstr("doesn't fit")));
+                stream.set_output(stream.still, 848, 480) &&
+                camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                    wide, {.section = CISP_META_DATA_SIFR, .enable = 1}) &&
+                camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {.depth = 2}) &&
+                stream.start() && stream.wait_for_pictures(12) && stream.take_still());
+    EXPECT_THAT(recovered, testing::ElementsAre(1, 1));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_HR_ENABLE>(wide, {.first = 0, .second = 0}) &&
+                stream.wait_for_pictures(6) && stream.take_still());
+    EXPECT_THAT(recovered, testing::ElementsAre(0, 1));
+    EXPECT_TRUE(stream.stop());
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("doesn't fit")))
+        << "their raw frames, and so their maps of hues, have the rows of both";
 }
 
 /// Few buffers have room for both exposures.

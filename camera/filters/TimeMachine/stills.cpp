@@ -237,6 +237,8 @@ bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
         return false;
     }
     sMetaData& still = *copy.as<sMetaData>() = meta;
+    // The preview, which shares the frame's metadata, may have gone without highlight recovery.
+    if (frame.hueMap) still.hr.on = 1;
 
     const bool flash = still.tm.bFlashCapture;
     // Other live stills may come between a burst's order and its first frame.
