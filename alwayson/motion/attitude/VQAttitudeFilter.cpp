@@ -76,8 +76,15 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
         if (!is_accepted) return has_compared && acceptance < rarely_accepted && updateByAverages();
     }
     // The sample in the window's middle is the one that its statistics vouch for.
-    correct(normalised(fSource->fAccel[fSource->fAccel.capacity / 2 - 1]), down, down,
-            fSource->isRestartPending() ? 0.1f : variance);
+    const VQVector measured = normalised(fSource->fAccel[fSource->fAccel.capacity / 2 - 1]);
+    if (const float cosine = dot(measured, down); is_accepted && cosine < 0) [[unlikely]] {
+        // Only a turn that the gyroscope couldn't tell ends like this. A correction goes by the
+        // angle's sine, and would take ever longer the closer the device is to lying upside down.
+        const VQVector axis = cross(measured, down);
+        fQuaternion = normalised(fQuaternion * VQQuaternion{axis.x, axis.y, axis.z, 1 + cosine});
+        return true;
+    }
+    correct(measured, down, down, fSource->isRestartPending() ? 0.1f : variance);
     return true;
 }
 

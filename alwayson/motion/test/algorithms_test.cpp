@@ -111,6 +111,13 @@ TEST_F(MotionFilter, UnderLastingVibrationTheAveragesCorrectIt) {
     EXPECT_LT(degrees_off(gravity), 0.5);
 }
 
+TEST_F(MotionFilter, FindsDownAgainWhenItHasBeenTurnedOverUnnoticed) {
+    feel(1, [](int) { return vq::reference_down; });
+    const VQVector gravity = normalised(VQVector{0, 0.01f, 1});
+    feel(1, [=](int) { return gravity; });
+    EXPECT_LT(degrees_off(gravity), 0.1);
+}
+
 TEST_F(MotionFilter, ACourseFarOffIsJumpedToOnlyOnce) {
     feel(1, [](int) { return normalised(VQVector{0.2f, -0.8f, -0.5f}); });
     const auto heading_after = [this](float course) {
