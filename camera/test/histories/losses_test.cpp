@@ -40,8 +40,12 @@ void live(const chip::Story& story, chip::Sight& seen) {
     it.picture_buffers = 14;
     constexpr std::uint16_t all[] = {wide, tele, front, infrared};
     for (const std::uint16_t channel : all) { // the loss may cost something here
-        constexpr unsigned milliseconds = 150;
+        constexpr unsigned milliseconds = 150, of_flash = 1000;
         it.start_as_usual(channel);
+        if (channel == wide) {
+            tell<CISP_CMD_CH_AE_STROBE_PARAM_SET>(it, wide, {.delay = 40, .maxLoad = 0x10000});
+            it.pass(of_flash);
+        }
         it.pass(milliseconds);
         it.end(channel);
     }
