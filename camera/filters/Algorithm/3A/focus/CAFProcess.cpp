@@ -161,13 +161,12 @@ void CAFProcess::TakeRoles() {
     stream.wasPreviewMaster = previewMaster;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
-    multi.followRequest = false; // perhaps this camera's own
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
         return;
     }
-    multi.slaveSearchPending = multi.slaveOneShotPending = false;
-    core.SetSlaveWindowID(state.slave.window = -1);
+    state.slave.task = Slave::none;
+    core.SetSlaveWindowID(-1);
     if (!stream.bInFlash) Abort(); // the light burns until its search has ended
 }
 

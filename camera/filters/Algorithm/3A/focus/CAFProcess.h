@@ -90,6 +90,8 @@ class CAFProcess {
     bool Flashes() const { return meta.flash.active != 0; }
     bool RestsForBracket() const { return stream.suspended || InBracket(); }
     bool MayFocusContinuously() const { return wishes.continuous && !RestsForBracket(); }
+    /// No search starts: the host holds the lens, or a flash is near.
+    bool SearchesWait() const { return Flashes() || all.hold.frames != 0 || all.updateSuspended; }
     /// The last move that was asked for has been made.
     bool MoveApplied() const {
         return (applied.request & applied.status) == 0 && applied.counter == stream.counter;
@@ -115,13 +117,6 @@ class CAFProcess {
     const sAFStatsConfig& StatsConfig() const;
     /// With 8 fraction bits, and within the sensor's and the exposure's limits.
     u32 Gain() const;
-    /// To the started cameras besides this one that have no phase detection of their own.
-    template <typename Visit>
-    void EachDependent(Visit visit) {
-        all.EachStarted([&](State& other) {
-            if (&other != &state && !other.phase.active) visit(other);
-        });
-    }
 
     const CObject& filter;
     State& state;

@@ -45,24 +45,18 @@ bool agrees(const sFocusSyncMeta& sync, u16 lens) {
 void CAFProcess::Drive() {
     const bool guided = MayFocusContinuously() && state.phase.active;
     stream.singleRoiType = AF_ROI_UNKNOWN;
-    // Something else can end a slave's search, too: a change of roles, or phase detection.
-    if (!core.IsOneShotFocusInProcess()) state.EndSlaveSearch();
     if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
         std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
         Abort();
         stream.flashFocusDone = false;
     }
-    const bool ownOrder = stream.manualRunning || (state.Searches() && !multi.slaveOneShotPending);
+    const bool ownOrder = stream.manualRunning || (state.Searches() && !state.slave.searching);
     const bool follows = state.Follows() && !ownOrder;
-    if (ownOrder && !meta.masterCam) // this lens has another place
-        multi.followRequest = multi.slaveSearchPending = false;
+    if (ownOrder || meta.masterCam) state.slave.task = Slave::none; // its place is another
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
-    if (core.IsFollowPositionInProcess()) { // it leads now, or sees for itself
-        Abort();
-        multi.followRunning = false;
-    }
+    if (core.IsFollowPositionInProcess()) Abort(); // it leads now, or sees for itself
 
     if (stream.manualRunning)
         DriveManual();
@@ -74,7 +68,8 @@ void CAFProcess::Drive() {
         DriveOneShot();
     // Phase detection asks for a position with each frame. Its slave stays with what it has found.
     if (Leads() && multi.slaveFollows && out.request != 0 && !IsHandedOver(out.lensPosition)) {
-        multi.followRequest = true;
+        Slave::Task& task = state.Paired().slave.task;
+        task = std::max(task, Slave::move);
         state.phase.handedOver = Phase::none;
     }
 }
@@ -172,10 +167,8 @@ void CAFProcess::MarkGuided(eAFActivity activity) {
 /// The master has found focus: now the slave looks for its own.
 void CAFProcess::HandOver() {
     if (!Leads() || !multi.HelpsSlave()) return;
-    EachDependent([](State& other) { other.slave.window = -1; });
     if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
-    multi.slaveFrames = 0;
-    multi.slaveSearchPending = true;
+    state.Paired().slave.AskForSearch(-1);
     state.phase.handedOver = out.lensPosition;
     state.Paired().core.ResetPdafState(Status::NONE);
 }
@@ -186,7 +179,8 @@ void CAFProcess::SharePhaseRegion() {
     const auto [x, y, width, height] = pdaf.inFocusRoi.roi;
     state.phase.region = {u16(x), u16(y), u16(width), u16(height)};
     if (!Leads()) return;
-    EachDependent([&](State& other) {
+    all.EachStarted([&](State& other) {
+        if (&other == &state || other.phase.active) return; // that one sees for itself
         CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel == WIDE_CAM_CH],
                                                  &state.phase.region, &other.phase.region);
     });
@@ -208,19 +202,17 @@ void CAFProcess::DrivePhase() {
 }
 
 void CAFProcess::PhaseHandOver() {
-    EachDependent([&](State& other) { other.slave.window = s32(pdaf.inFocusRoi.window); });
     if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
     State& other = state.Paired();
     if (!other.PhaseLeads()) {
         if (IsHandedOver(s16(pdaf.focusPosGoal))) {
             other.request.slaveSearched = true;
         } else {
-            multi.slaveSearchPending = true;
+            other.slave.AskForSearch(other.phase.active ? -1 : s32(pdaf.inFocusRoi.window));
             state.phase.handedOver = pdaf.focusPosGoal;
         }
     }
     other.core.ResetPdafState(Status::NONE);
-    multi.slaveFrames = 0;
     multi.flashOneShot = false;
 }
 
@@ -240,17 +232,17 @@ bool CAFProcess::HasPositionSensor() const {
 }
 
 void CAFProcess::DriveSlave() {
+    Slave& slave = state.slave;
     if (HasPositionSensor()) TakeFocusSync();
     stream.singleRoiType = core.GetSingleAFRoiType();
     if (stream.counter == 0) CatchUp();
+    if (state.Paired().Searches()) slave.frames = 0; // there will be another place
     // The first frame after the master's end doesn't know yet where that has been. A burst's or a
     // flash's photographs would be taken amid the search.
-    const bool due = !RestsForBracket() && multi.slaveSearchPending && ++multi.slaveFrames >= 2;
-    const bool starts = due && !Flashes() && StartSlaveSearch();
-    const bool steps = (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && MayStep()) ||
-                       all.updateSuspended;
-    if (!starts && steps) return DriveSlaveOneShot();
-    if (!starts && multi.slaveFollows && DriveFollow()) return;
+    const bool due = !RestsForBracket() && slave.task == Slave::search && ++slave.frames >= 2;
+    const bool starts = due && !SearchesWait() && StartSlaveSearch();
+    if (!starts && slave.searching && MayStep()) return DriveSlaveOneShot();
+    if (!starts && !all.updateSuspended && multi.slaveFollows && DriveFollow()) return;
     ReportOneShot();
     Report(core.IsOneShotFocusInProcess(), false);
 }
@@ -259,14 +251,12 @@ void CAFProcess::DriveSlave() {
 /// before then asks for nothing any more.
 void CAFProcess::CatchUp() {
     const State& master = state.Paired();
-    const bool searches =
-        master.Searches() || multi.slaveSearchPending || multi.slaveOneShotPending;
-    if (searches || all.updateSuspended) return;
+    Slave& slave = state.slave;
+    if (master.Searches() || slave.task == Slave::search || slave.searching) return;
     if (master.phase.handedOver == Phase::none) {
-        multi.followRequest |= master.stream.counter != 0;
-    } else if (!HasPositionSensor() || has_range(state.slave.sync)) { // not yet in its first frames
-        multi.slaveSearchPending = true;
-        multi.slaveFrames = 0;
+        if (master.stream.counter != 0) slave.task = Slave::move;
+    } else if (!HasPositionSensor() || has_range(slave.sync)) { // not yet in its first frames
+        slave.AskForSearch(-1);
     }
 }
 
@@ -279,9 +269,8 @@ void CAFProcess::TakeFocusSync() {
 /// False: the master's position means nothing to this lens.
 bool CAFProcess::StartSlaveSearch() {
     Slave& slave = state.slave;
-    multi.slaveSearchPending = false;
+    slave.task = Slave::none;
     if (HasPositionSensor() && !has_range(slave.sync)) return false;
-    multi.followRequest = multi.followRunning = false;
     if (HasPositionSensor()) {
         core.MatrixModeOverrideDefaultPosition(s16(logical_position(slave.sync, 0)));
         // A search that starts anew must not take the last one's positions for the camera's own.
@@ -294,7 +283,7 @@ bool CAFProcess::StartSlaveSearch() {
     }
     slave.searching = true;
     core.SetSlaveWindowID(slave.window);
-    multi.slaveOneShotPending = state.request.slaveSearched = stream.oneShotFromContinuous = true;
+    state.request.slaveSearched = stream.oneShotFromContinuous = true;
     state.request.pending = state.request.timing = false; // this is the search that was asked for
     stream.settingsChanged = false;
     core.SingleAF(false);
@@ -312,34 +301,29 @@ void CAFProcess::DriveSlaveOneShot() {
 }
 
 bool CAFProcess::AsksToFollow() {
-    const sFocusSyncMeta& sync = state.slave.sync;
-    if (RestsForBracket() || multi.slaveOneShotPending || multi.followRunning) return false;
+    Slave& slave = state.slave;
+    const bool busy = slave.searching || core.IsFollowPositionInProcess();
+    if (RestsForBracket() || busy || !has_range(slave.sync)) return false;
+    // Between its master's search and a flash photograph there is time for one move.
+    if (slave.task == Slave::search)
+        return SearchesWait() && slave.frames >= 2 && !agrees(slave.sync, applied.lensPosition);
     // A master that has come to rest won't ask again.
-    if (!Flashes())
-        return !multi.slaveSearchPending && std::exchange(multi.followRequest, false) &&
-               has_range(sync);
-    // Between its master's search and the photograph there is time for one move.
-    return multi.slaveSearchPending && multi.slaveFrames == 2 && has_range(sync) &&
-           !agrees(sync, applied.lensPosition);
+    return !Flashes() && std::exchange(slave.task, Slave::none) == Slave::move;
 }
 
 /// While the master's lens moves. False: there is nothing to follow.
 bool CAFProcess::DriveFollow() {
-    if (AsksToFollow()) {
+    if (AsksToFollow())
         core.FollowPositionSet(u16(logical_position(state.slave.sync, 0)), switches.filterBank);
-        multi.followRunning = true;
-    }
-    if (!multi.followRunning) return false;
-    const bool running = core.IsFollowPositionInProcess(), steps = running && LensReady();
+    if (!core.IsFollowPositionInProcess()) return false;
+    const bool steps = LensReady();
     if (steps) {
         core.ProcessFollowPosition(switches.filterBank);
         ReportOneShot();
     } else {
         core.GetManualPositionMetaData(out, host);
     }
-    Report(running, steps);
-    multi.followRunning = core.IsFollowPositionInProcess();
-    if (!running) stream.manualRunning = false;
+    Report(true, steps);
     return true;
 }
 

@@ -95,7 +95,9 @@ void CAFProcess::CompleteFocusNow() {
         pdaf.status == Status::NO_DATA && (request.searched || request.slaveSearched);
     if (locked) request.pending = false; // no search may follow when phase detection falls silent
     const bool overdue = MicrosecondsSince(request.time) > u64{asked.time} * 1000 + grace_us;
-    const bool waits = switches.firmwareHint && request.pending;
+    const State& lead = state.Lead(); // a follower is done behind it
+    const bool waits = (switches.firmwareHint && lead.request.pending) || lead.Searches() ||
+                       lead.stream.oneShotAsked || state.slave.task == Slave::search;
     if (asked.lock && !locked && !overdue && (waits || state.Searches() || (active && !searched)))
         return;
     request.completed = request.current;
@@ -105,7 +107,8 @@ void CAFProcess::CompleteFocusNow() {
 void CAFProcess::FinishResult() {
     const State* busy = nullptr;
     all.EachStarted([&](const State& it) {
-        if (busy == nullptr && (it.Searches() || multi.slaveSearchPending)) busy = &it;
+        const bool due = it.slave.task == Slave::search || it.Paired().slave.task == Slave::search;
+        if (busy == nullptr && (it.Searches() || due)) busy = &it;
     });
     out.anyChannelBusy = busy != nullptr;
     out.channelBusy = busy == &state && multi.reportBusy != 0;

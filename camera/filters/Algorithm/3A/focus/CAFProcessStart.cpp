@@ -57,13 +57,15 @@ void CAFProcess::Hint() {
         all.masterExposureStable = exposure_rests(meta);
     // What it sees of a lens that the host holds would be its reference afterwards. And a search
     // that is due while none may start would be forgotten.
-    if (stream.suspended || InBracket() || Flashes() || all.updateSuspended || all.hold.frames != 0)
-        return;
+    if (RestsForBracket() || SearchesWait()) return;
 
     hinting.flashSetUp = hinting.flashStarted = false;
     hinting.refocus = AskHint();
     if (hinting.refocus) setupSearchPositions();
-    if (!meta.masterCamPreview) return;
+    if (!meta.masterCamPreview) { // nor does its hint ask again for what can't start now
+        if (std::exchange(state.request.pending, false)) state.Lead().AskForSearch();
+        return;
+    }
     EvaluateHint();
     TimeFocusNow();
     PassToPartner();
@@ -176,12 +178,13 @@ void CAFProcess::PassToPartner() {
         return;
     }
     Hinting& partner = state.Paired().hinting;
-    // A preview that only follows would stay blurred: its master searches for both, unless phase
-    // detection leads that.
-    const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL ||
-                          (state.Follows() && !state.Paired().PhaseLeads());
+    const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL;
     partner.received = together && (partner.received || partner.toPass);
     partner.toPass = together && stream.trigger;
+    // A preview that only follows would stay blurred: its master searches for both, unless phase
+    // detection leads that.
+    if (State& lead = state.Lead(); stream.trigger && &lead != &state && !lead.PhaseLeads())
+        lead.AskForSearch();
 }
 
 /// False: one is under way, which has begun with another scene or window. What asks for the new one
@@ -281,6 +284,13 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
 // --- the start -----------------------------------------------------------------------------------
 
 void CAFProcess::Start() {
+    // Something else can end a slave's search, too: a change of roles, or phase detection.
+    if (!core.IsOneShotFocusInProcess()) state.EndSlaveSearch();
+    if (state.slave.searching && state.Follows() && SearchesWait()) { // it begins anew behind that
+        Abort();
+        state.EndSlaveSearch();
+        state.slave.AskForSearch(state.slave.window);
+    }
     const bool searches = state.Searches();
     // Phase detection hands a lock over only once, and takes the search under way for the answer.
     // While the host holds the lens, a search is in vain.
@@ -289,10 +299,11 @@ void CAFProcess::Start() {
         stream.oneShotAsked = true;
     if (state.PhaseLeads()) {
         stream.oneShotAsked = false;
-    } else if (!searches && !Flashes() && all.hold.frames == 0 && !all.updateSuspended &&
-               MayStart()) {
+    } else if (!searches && !SearchesWait() && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
         state.request.pending = false;
+        // It serves its slave, too, whose hint may have seen the same.
+        if (State& partner = state.Paired(); partner.Follows()) partner.ResetFocusHintParams();
         if (switches.firmwareHint) {
             state.hinting.startTime = now;
             state.hinting.startUs = MicrosecondsSince(state.hint.triggerTime);

@@ -154,13 +154,14 @@ void CmdPDAFEnable(State& it, bool enable) {
 void CmdFocusHint(State& it) {
     const auto hint = [](State& camera) {
         const bool guided = camera.phase.requested && camera.phase.noContinuousFocus;
-        if (camera.wishes.continuous && !guided) camera.stream.oneShotAsked = true;
+        if (!guided) camera.AskForSearch();
     };
-    hint(it);
+    hint(it.Lead());
     if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired());
 }
 
-bool CmdFocusNow(State& it, const sAFFocusNow& command) {
+bool CmdFocusNow(State& asked, const sAFFocusNow& command) {
+    State& it = asked.Lead();
     if (command.intent > AF_INTENT_LAST) {
         PELLUM_ERROR(it.core.DbgLevelGet(), "%s: no intent %u", it.core.NameGet(), command.intent);
         return false;

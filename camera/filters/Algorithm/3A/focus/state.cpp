@@ -74,11 +74,11 @@ void sCAFCameraFocusState::StreamEnded() {
 void sCAFCameraFocusState::ChannelStart() {
     // A flash that was cut off had only lent it.
     if (stream.bInFlash) wishes.continuous = wishes.continuousRequested;
-    if (!stream.wasMaster) all.multi.slaveOneShotPending = false; // cut off with its stream
     stream = {.seen = all.services.time_code()};
     request = {};
     wishes.focusNow.lock = 0; // phase detection begins without one, and the hint would wait for it
     phase = {};
+    slave.task = af::Slave::none;
     slave.searching = false;
     slave.saved.count = 0;
     renew(pdaf);
@@ -110,8 +110,6 @@ void sCAFCameraFocusState::SearchWholeRange() {
 
 bool sCAFCameraFocusState::EndSlaveSearch() {
     if (!std::exchange(slave.searching, false)) return false;
-    all.multi.slaveOneShotPending = false;
-    slave.window = -1;
     core.ResetSlaveWindowID();
     core.MatrixModeOverrideDefaultPosition(-1);
     const auto saved = static_cast<aaa::u16>(std::exchange(slave.saved.count, 0));

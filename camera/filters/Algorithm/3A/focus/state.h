@@ -85,8 +85,14 @@ struct Phase {
 };
 
 struct Slave {
+    enum Task { none, move, search };
+
+    void AskForSearch(s32 where) { task = search, frames = 0, window = where; }
+
     sFocusSyncMeta sync = {}; ///< with its positions inside the limits
     s32 window = -1;
+    Task task = none;       ///< its master's, until it begins, leads or has an order of its own
+    u32 frames = 0;         ///< since a search was asked for
     bool searching = false; ///< near the master's focus, if the lens knows where it is
     PositionList saved;     ///< then the camera's own
 };
@@ -130,9 +136,7 @@ struct MultiCamera {
     bool slaveFollows = false;
     u32 reportBusy = 1;
 
-    bool slaveSearchPending = false, slaveOneShotPending = false, flashOneShot = false;
-    bool followRequest = false, followRunning = false;
-    u32 slaveFrames = 0;
+    bool flashOneShot = false;
 
     bool HelpsSlave() const { return enabled && (positional || contrast); }
     bool SlaveWaits() const { return behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY || slaveFollows; }
@@ -205,6 +209,10 @@ struct sCAFCameraFocusState {
         return !stream.wasMaster && all.multi.HelpsSlave() && all.multi.SlaveWaits() &&
                !PhaseLeads();
     }
+    /// By continuous focus, as soon as it can.
+    void AskForSearch() { stream.oneShotAsked |= wishes.continuous; }
+    /// Who searches when this camera is asked to.
+    sCAFCameraFocusState& Lead() { return Follows() ? Paired() : *this; }
     /// Before a search that the host asks for. Phase detection may have named the last one's
     /// positions, and the hint may have seen that in other windows.
     void SearchWholeRange();

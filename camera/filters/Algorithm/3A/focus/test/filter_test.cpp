@@ -1406,6 +1406,105 @@ TEST_F(FocusFilter, WhateverHappensAmidAnythingTheNextSubjectIsSharpAfterwards) 
     });
 }
 
+/// What can come between a slave and its search, which its master's end has asked for.
+constexpr Happening pauses[] = {
+    {"a held lens", [](AFStation& it) { it.filter->UpdateSuspend(0, true); }},
+    {"an awaited flash", [](AFStation& it) { it.write(0x736, 1); }},
+    {"a flash",
+     [](AFStation& it) {
+         it.write(0x736, 1);
+         it.pass(3);
+         it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
+     }},
+    {"a flash's search",
+     [](AFStation& it) {
+         flash_pair(it);
+         for (int frame = 0; frame < 20; ++frame) {
+             it.tele.meta.focusSync.position[0] = 1000 + 2 * it.wide.lens();
+             it.pass();
+         }
+     }},
+    {"a burst",
+     [](AFStation& it) {
+         it.wide.meta.ae.bracketingCapture = it.tele.meta.ae.bracketingCapture = 1;
+     }},
+};
+
+TEST_F(FocusFilter, ASlaveSearchesBehindWhateverComesBetween) {
+    run([] {
+        for (const Happening& pause : pauses) {
+            for (const bool amid : {false, true}) {
+                SCOPED_TRACE(std::string(pause.name) + (amid ? " amid it" : " before it"));
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                make_pair(it, {10, 70, 0});
+                it.tele.scene.Place({40});
+                it.filter->OneShot(0, true);
+                it.frames_until([&] { return amid ? it.tele.lens() == 32 : it.wide.result.done; });
+                it.tele.path.clear();
+                pause.begin(it);
+                it.pass(9);
+                EXPECT_THAT(it.tele.path, testing::SizeIs(testing::Le(1)));
+                it.filter->UpdateResume(0, true);
+                it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
+                it.wide.meta.ae.bracketingCapture = it.tele.meta.ae.bracketingCapture = 0;
+                it.pass(40);
+                EXPECT_EQ(it.tele.lens(), 40);
+            }
+        }
+    });
+}
+
+TEST_F(FocusFilter, WhicheverOfAPairIsAskedItsMasterSearchesOnce) {
+    enum { hint, focusNow, lock };
+    run([] {
+        for (int cell = 0; cell < 3 * 8; ++cell) {
+            const int request = cell / 8;
+            const std::size_t asked = cell & 1;
+            const bool slaveIsPreviewed = cell & 2, amid = cell & 4;
+            SCOPED_TRACE("request " + std::to_string(request) + " to " + std::to_string(asked) +
+                         (slaveIsPreviewed ? ", 1 is previewed" : "") +
+                         (amid ? ", amid a search" : ""));
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            keep_sharp(it, 100);
+            make_pair(it, {190, 220, 170});
+            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            it.wide.meta.masterCamPreview = !slaveIsPreviewed;
+            it.tele.meta.masterCamPreview = slaveIsPreviewed;
+            it.pass(20);
+            it.wide.scene.Place({200});
+            it.tele.scene.Place({200});
+            if (amid) {
+                it.filter->FocusHint(0);
+                it.pass(3);
+                EXPECT_TRUE(it.wide.busy());
+            }
+            it.write(AF_PROPERTY_FIRMWARE_HINT, request != hint);
+            if (request == hint)
+                it.filter->FocusHint(asked);
+            else
+                it.filter->FocusNow(asked, {.lock = request == lock, .time = 5000, .id = 2});
+            if (request != hint && !amid) { // the preview changes meanwhile
+                it.pass(2);
+                std::swap(it.wide.meta.masterCamPreview, it.tele.meta.masterCamPreview);
+            }
+            unsigned searches = 0;
+            bool answered = false;
+            for (int frame = 0; frame < 100; ++frame) {
+                it.pass();
+                searches += it.wide.result.done != 0;
+                if (request != lock || answered) continue;
+                answered = it.tele.host().focusNowRequest == 2;
+                EXPECT_TRUE(!answered || std::abs(it.tele.lens() - 200) <= 2) << "not sharp yet";
+            }
+            EXPECT_EQ(searches, 1u + amid);
+            EXPECT_EQ(answered, request == lock);
+            EXPECT_NEAR(it.tele.lens(), 200, 2);
+        }
+    });
+}
+
 /// What a camera by itself measures during a search of its own.
 constexpr Happening changes[] = {
     {"no blur any more", [](AFStation& it) { it.wide.measuresBlur = false; }},
