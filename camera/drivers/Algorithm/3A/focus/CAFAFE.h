@@ -126,6 +126,9 @@ class CAFAFE : public CObject {
         return state_.follow == AF_MOVE_REQUESTED || state_.follow == AF_MOVE_MADE;
     }
 
+    /// The lens is, or will be, where another one has led it: nothing has been measured there.
+    bool HasFollowed() const { return state_.follow != AF_MOVE_IDLE; }
+
     /// Ends all activities but a manual move.
     bool AbortFocus();
 

@@ -157,12 +157,15 @@ void CAFProcess::TakeRoles() {
 
     const bool changed = !stream.firstFrame &&
                          (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);
-    stream.wasMaster = master;
+    const bool takesLead = !std::exchange(stream.wasMaster, master) && master;
     stream.wasPreviewMaster = previewMaster;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
+        // Its old master's search won't be followed by one of its own any more.
+        if (takesLead && (state.slave.task != Slave::none || core.HasFollowed()))
+            state.AskForSearch();
         return;
     }
     state.slave.task = Slave::none;

@@ -1009,7 +1009,7 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
         make_pair(it, {10, 70, 0});
         it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
-        it.tele.scene.Place({10});
+        it.tele.scene.Place({40});
         it.pass(60);
         it.filter->OneShot(0, true);
         ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 10; }), 0u);
@@ -1017,6 +1017,7 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
         std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
         it.pass(100);
         EXPECT_FALSE(it.tele.busy());
+        EXPECT_NEAR(it.tele.lens(), 40, 2);
         it.tele.scene.Place({200});
         EXPECT_NE(it.frames_until([&] { return it.tele.lens() == 200; }), 0u);
     });
