@@ -283,6 +283,30 @@ TEST_F(WholePair, DepthComesWhileTheTeleCameraLeadsAndHoldsNothingBackWhoeverDoe
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, DepthComparesTheSameViewAlsoWhenTheZoomWasSetBeforeTheStart) {
+    using Report = sCIspMetaDataSharedOpticalCenter;
+    constexpr std::uint32_t of_depths_input = 0x140F;
+    it.before_start = [this](std::uint16_t ch) {
+        return camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+                   ch, {.output = 3, .width = 640, .height = 480, .stride = 1280}) &&
+               camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 1}) &&
+               camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                   ch, {.section = Report::section, .enable = 1}) &&
+               camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(ch,
+                                                      {.property = of_depths_input, .value = 1}) &&
+               camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(ch, {.value = 0x480});
+    };
+    Report seen = {};
+    it.cameras[wide].stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+        const auto words = delivery.of(CISP_POOL_META);
+        if (!words.empty()) seen = *HostBlock(words.data(), words.size()).section<Report>();
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    // The tele camera sees half as much.
+    EXPECT_NEAR(seen.pdeCrop.width, 1.125 * 528 / 2, 8);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, APhotographFromTheHistoryHasDepthBesidePreviewsThatHaveIt) {
     constexpr std::uint32_t pool = 15, stride = 1280, height = 480;
     constexpr std::uint16_t oldest = 0;

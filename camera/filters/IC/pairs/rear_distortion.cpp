@@ -97,7 +97,6 @@ void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
             CLensService::instance->GetLatestApsPos(camera.channel, &lens);
         distances[ch] = arch::saturate<int>(lens.focusPosition * 256000);
     }
-    if (Camera(ClockSyncMasterCam).zoom.keepCrop) return;
     hDist->GetCropWindow(&crops[CICWRAPPER_CAM_WIDE], &crops[CICWRAPPER_CAM_TELE],
                          distances[CICWRAPPER_CAM_WIDE], distances[CICWRAPPER_CAM_TELE], nullptr,
                          0);
