@@ -199,6 +199,7 @@ bool CAEAFEIR::GetMetaDataBracketing(const Batch& batch, const sAEBracketingPara
     if (infrared && !InfraredBatchFits(batch, params)) return RefuseBatch(batch);
     const sMetaData& meta = batch.meta;
     Follow(meta);
+    if (s.holdExposure) irMeta.second.reset(); // the host may have changed what is held since
     if (!irMeta.second) SetParamsToMeetTargetEIT(batch.reference, s.curParams, 0);
     if (!infrared) return CAEAFE::GetMetaDataBracketing(batch, params, own, partner);
 
