@@ -17,7 +17,6 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
         illumLevel = light ? full_light : 0;
     };
     const bool lit = pattern == strobe_flood;
-    litByNeed = false;
 
     switch (mode) {
     case ir_mode_unlit:
@@ -49,10 +48,11 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
         } else {
             choose(wanted, lit ? limits.longestLit : limits.longest, lit);
         }
-        litByNeed = illumLevel != 0;
     }
-    if (mode != ir_mode_prepare) second.reset();
     ++irIterations;
+    if (mode == ir_mode_prepare) return;
+    litByNeed = is_lit_by_need(mode) && illumLevel != 0;
+    second.reset();
 }
 
 s32 ninetieth_percentile(std::span<const u32> histogram) {

@@ -24,6 +24,9 @@ enum InfraredMode : u32 {
 constexpr bool is_lit_mode(u32 mode) {
     return mode == ir_mode_lit || (mode >= ir_mode_doublet && mode <= ir_mode_lit_gain_only);
 }
+constexpr bool is_lit_by_need(u32 mode) {
+    return mode < ir_mode_unlit || mode > ir_mode_lit_gain_only;
+}
 
 struct InfraredExposure {
     u32 time;
@@ -54,7 +57,7 @@ struct irAEMetaData {
     // --- what the law has chosen ---
     InfraredExposure next = {};
     u16 illumLevel = 0;
-    bool litByNeed = false;                 ///< and not by the mode
+    bool litByNeed = false; ///< and not by the mode. A bracket's preparation leaves it
     std::optional<InfraredExposure> second; ///< for the next bracket
     bool irDoubletPending = false, irDoubletTagged = false;
     u32 irIterations = 0;

@@ -1239,7 +1239,10 @@ TEST_F(ExposureFilter, AnExposureThatIsLockedWithItsLightComesBackWithIt) {
         it.Frames(8);
         ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
         const u32 held = shown.exposure;
-        for (int stream = 0; stream < 2; ++stream) {
+        const sAEBracketingParams doublets = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 2);
+        for (const bool burst : {false, true, false}) {
+            ASSERT_TRUE(!burst || it.filter.BracketingParamsSet(it.ch, &doublets, true) == 0);
+            it.Frames(12);
             restart();
             EXPECT_EQ(shown.strobePattern, 3);
             EXPECT_NEAR(shown.exposure, held, held / 100);
