@@ -152,6 +152,35 @@ TEST_F(ObedientProjector, StaysDarkWhileExposureRests) {
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
 }
 
+TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
+    constexpr unsigned a_while = 300;            // milliseconds
+    constexpr std::uint32_t often_lit = 25 << 8; // frames a second, each with a flood
+    const auto expose = [&](std::uint32_t microseconds) {
+        return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+            {.time = microseconds, .frameRate = often_lit});
+    };
+    const auto pulses_at = [&](std::uint32_t microseconds) {
+        EXPECT_TRUE(expose(microseconds));
+        pass(a_while);
+        return pulses_in(a_while);
+    };
+    system.board.scene().light.lux = 2;
+    ASSERT_TRUE(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(often_lit) && depth.stop() && start());
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 0u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>() &&
+                tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = 64}));
+    pass(a_while);
+    EXPECT_GT(pulses_at(3000), 0u) << "longer than before";
+    ASSERT_TRUE(depth.stop() && start());
+    pass(a_while);
+    EXPECT_GT(pulses_in(a_while), 0u) << "in the next stream";
+    ASSERT_TRUE(expose(1000) && tell<CISP_CMD_CH_PROJECTOR_OFF>());
+    pass(a_while);
+    for (const std::uint32_t microseconds : {2000, 3000})
+        EXPECT_EQ(pulses_at(microseconds), 0u);
+}
+
 /// The sensor's exposure is the pulse, and its driver knows nothing of such a write.
 TEST_F(ObedientProjector, StaysDarkUnderASensorThatItsHostHasWrittenTo) {
     constexpr unsigned a_while = 300; // milliseconds

@@ -185,6 +185,8 @@ void CImageCaptureAbrin::AeAdjust(sAEMetaDataExt& ae) {
     if (!manual) {
         digital_gain_to_sensor(ae);
         ae.manualExposureParam = currSetting->ae.manualExposureParam;
+    } else if (exposure.lightIsHosts || (hProjector != nullptr && !hProjector->KeepsLight())) {
+        ae.updateFlags &= ~AE_REQUEST_INFRARED; // it only goes on with light that is there
     }
     AdjustExposure(ae, !manual);
     AdjustAEGains(ae);

@@ -172,7 +172,7 @@ void CProjectorControl::Standby(bool keepPower) {
 void CProjectorControl::ArmForExposure(bool lit, bool isHosts) {
     exposedByHost_ = isHosts;
     drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
-    wish_ = isHosts ? Wish::forgotten : Wish::inForce;
+    if (lit || wish_ != Wish::revoked) wish_ = isHosts ? Wish::forgotten : Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
     if (isOff && (mode.low.current | mode.high.current | mode.flood.current) != 0)

@@ -31,7 +31,7 @@ bool CAEAFEIR::PropertyWrite(u32 id, u32 value) {
     // One that a bracket has kept back would shine when nobody wants light any more.
     if (id == AE_PROPERTY_MODE) {
         irMeta.irDoubletPending = false;
-        irMeta.litByNeed &= value == s.aeMode;
+        irMeta.litByNeed &= is_lit_by_need(value) || value == ir_mode_prepare;
     }
     if (id == AE_PROPERTY_IR_MIN_EXPOSURE)
         settings.irMinExposureUs = value;
@@ -257,6 +257,18 @@ void CAEAFEIR::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     if (manual.integrationTime == asLongAsAllowed)
         manual.integrationTime =
             meta.irExposureLimitUs != 0 ? meta.irExposureLimitUs : GetMaxIntegrationTime();
+    // A pulse may be no longer than it was asked for, so light that goes on is asked for anew.
+    const bool isLitByMode =
+        (WantsLight() || s.aeMode == ir_mode_follow) && meta.ae.strobePattern == strobe_flood;
+    const bool goesOn = (irMeta.litByNeed || isLitByMode) && manual.integrationTime <= LitLimit();
+    if (goesOn) {
+        irMeta.illumLevel = irMeta.full_light;
+        s.curParams.request |= AE_REQUEST_INFRARED;
+    }
     CAEAFE::GetMetaDataExpManual(meta, ae, manual, host, sensor);
+    if (goesOn) {
+        KeepLitFramesApart(s.curParams, irMeta.irPrevExposureUs);
+        ae.vFrameSize = s.curParams.vFrameSize;
+    }
     if (ae.aeMode == AE_UPDATE_REGULAR) ae.aeMode = AE_UPDATE_MANUAL;
 }

@@ -46,6 +46,37 @@ TEST_F(Infrared, AHeldExposureIsThatOfFramesWithoutATimeOfTheirOwn) {
     EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 10, 0.01);
 }
 
+TEST_F(Infrared, WhatIsHeldMayChangeBetweenTwoBursts) {
+    scene.meta.ae.strobePattern = 3;
+    core.HoldSet(true);
+    core.PropertyWrite(AE_PROPERTY_MODE, 4);
+    ASSERT_TRUE(Bracket(11, 2));
+    core.PropertyWrite(AE_PROPERTY_MODE, 0);
+    scene.meta.ae.exposure /= 2;
+    ASSERT_TRUE(Bracket(10, 1));
+    EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 5, 0.01);
+}
+
+/// A projector gives no pulse that is longer than it was asked for.
+TEST_F(Infrared, AnExposureByHandGoesOnWithTheLightThatMayLastAsLong) {
+    const SensorConfigParams sensor = {60 << 8, 10 << 8, SmallScene::line_length,
+                                       SmallScene::frame_lines, SmallScene::pixel_clock};
+    for (const auto& [mode, pattern, time, isLit] : {std::tuple{3u, 3, 8000u, true},
+                                                     {3, 3, 13'000, false},
+                                                     {5, 3, 8000, true},
+                                                     {5, 0, 8000, false},
+                                                     {2, 3, 8000, false},
+                                                     {0, 3, 8000, false}}) {
+        core.PropertyWrite(AE_PROPERTY_MODE, mode);
+        scene.meta.ae.strobePattern = u16(pattern);
+        Intake();
+        CAEManualExposureGainSet manual = {time, 256, 256, 256, 0, 0};
+        core.GetMetaDataExpManual(scene.meta, result, manual, &host, sensor);
+        EXPECT_EQ((result.updateFlags & AE_REQUEST_INFRARED) != 0 && result.ir.pattern == 3, isLit)
+            << mode << ", " << pattern << ", " << time;
+    }
+}
+
 TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
     core.SetVirtualFrameSize(scene.line_length, 1600, 3200, 0); // 120 frames a second
     core.PropertyWrite(AE_PROPERTY_MODE, 5);
