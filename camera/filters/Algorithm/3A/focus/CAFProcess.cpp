@@ -146,8 +146,13 @@ void CAFProcess::DropOldPhase() {
     pdaf.muteFocusHint = pdaf.marginal = pdaf.forcedTrigger = pdaf.focusStable = 0;
     pdaf.searchPosCount = 0;
     // The picture may have blurred since, and the hint would take it for its reference.
+    AwaitPhase(state.phase.heardAt);
+}
+
+/// A search starts if it finds nothing in time.
+void CAFProcess::AwaitPhase(u64 since) {
     state.request.timing = true;
-    state.request.timingSince = state.phase.heardAt;
+    state.request.timingSince = since;
 }
 
 void CAFProcess::TakeRoles() {
@@ -164,8 +169,13 @@ void CAFProcess::TakeRoles() {
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
         // Its old master's search won't be followed by one of its own any more.
-        if (takesLead && (state.slave.task != Slave::none || core.HasFollowed()))
-            state.AskForSearch();
+        if (takesLead && (state.slave.task != Slave::none || core.HasFollowed())) {
+            // Phase detection has rested until now. It may need no search.
+            if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
+                AwaitPhase(now);
+            else
+                state.AskForSearch();
+        }
         return;
     }
     state.slave.task = Slave::none;

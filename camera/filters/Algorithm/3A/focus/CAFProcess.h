@@ -23,6 +23,7 @@ class CAFProcess {
     void TakeResults();
     void TakePhase(const CPDAFResult& result);
     void DropOldPhase();
+    void AwaitPhase(u64 since);
     void TakeRoles();
     void Abort();
     void DetectPanning();

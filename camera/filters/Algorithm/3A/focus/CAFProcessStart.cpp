@@ -145,10 +145,7 @@ void CAFProcess::TimeFocusNow() {
     const bool lost =
         pdaf.status == Status::NO_DATA && before.status == Status::TRACKING && !before.marginal;
     const bool unmuted = !pdaf.muteFocusHint && before.muteFocusHint;
-    if ((lost || unmuted || request.pending) && free && !request.timing) {
-        request.timing = true;
-        request.timingSince = now;
-    }
+    if ((lost || unmuted || request.pending) && free && !request.timing) AwaitPhase(now);
     const bool panning = wishes.video() && stream.panning; // no search would start
     if (request.timing && free && !panning && FocusNowIsOverdue() && NewSearch(false)) {
         if (!wishes.video()) stream.panning = false;

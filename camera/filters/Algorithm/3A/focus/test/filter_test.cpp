@@ -1023,6 +1023,26 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
     });
 }
 
+TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        it.tele.scene.Place({14});
+        it.pass(60);
+        it.filter->OneShot(0, true);
+        ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 10; }), 0u);
+        std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+        std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+        it.tele.path.clear();
+        it.pass(); // it has rested until now
+        it.tele.expect_phase(Status::TRACKING, 14);
+        it.pass(100);
+        EXPECT_THAT(it.tele.path, testing::Each(testing::AllOf(testing::Ge(10), testing::Le(14))));
+        EXPECT_EQ(it.tele.lens(), 14);
+    });
+}
+
 TEST_F(FocusFilter, ACameraThatHasTakenTheLeadAloneObeysTheFirstTapForBoth) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
