@@ -48,8 +48,8 @@ class CAWBAFE : public CObject {
     void SetMasterChannelFlag(u8 flag) { stream.masterChannelFlag = flag; }
     void Process(const sMetaData& meta);
     /// `ratio` is the share of the second LED. A type that is no flash stops the firmware.
-    virtual void ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
-                                sPerModuleLEDCalibData calib);
+    void ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
+                        const sPerModuleLEDCalibData& calib);
     /// `host` may be null.
     virtual void GetMetaData(sAWBMetaData& result, sCIspMetaDataSharedAWB* host);
     /// Enters a result into the block of a frame that the host has sent back.
@@ -187,6 +187,8 @@ class CAWBAFE : public CObject {
     virtual bool SkipsStartup(const sMetaData& meta) const;
     virtual void TakeCarriedDaylight(const sMetaData& meta);
     virtual void LightMeasured(const sMetaData&) {}
+    /// The colours of the flash's LEDs as the ideal module of this camera would see them.
+    virtual sPerModuleLEDCalibData IdealLEDs(const sPerModuleLEDCalibData& measured) const;
     virtual void ComputeCCM(const sMetaData& meta);
     virtual void LogDetails(const sMetaData&) const {}
 
@@ -206,6 +208,8 @@ class CAWBAFE : public CObject {
                             s32 irRatio);
     /// False, and a log: a tile is impossible.
     bool AddTiles(float bias);
+    static sPerModuleLEDCalibData Unbiased(sPerModuleLEDCalibData leds,
+                                           const sCSensorCalGain& gain);
     u16 ComputeAmbientLuxLevel(u16 lux) const;
     /// For a white on any camera's plane, with the tuned strength times a factor.
     std::optional<awb::FixedMatrix> MatrixAt(awb::Point white, u16 lux,

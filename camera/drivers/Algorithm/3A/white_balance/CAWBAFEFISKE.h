@@ -14,8 +14,6 @@ class CAWBAFEFISKE : public CAWBAFE {
     void InitialReset(bool useTileHistogram) override;
     void MinimalReset() override;
 
-    void ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
-                        sPerModuleLEDCalibData calib) override;
     /// Each of two synchronised rear cameras also tells the host the other's colours.
     void GetMetaData(sAWBMetaData& result, sCIspMetaDataSharedAWB* host) override;
     bool SetFlickerDetectionResult(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
@@ -34,6 +32,7 @@ class CAWBAFEFISKE : public CAWBAFE {
     bool SkipsStartup(const sMetaData& meta) const override;
     void TakeCarriedDaylight(const sMetaData& meta) override;
     void LightMeasured(const sMetaData& meta) override;
+    sPerModuleLEDCalibData IdealLEDs(const sPerModuleLEDCalibData& measured) const override;
     void ComputeCCM(const sMetaData& meta) override;
     void LogDetails(const sMetaData& meta) const override;
     bool ComputeAWBGains(u16 lux, u32 analogGain) override;

@@ -131,16 +131,14 @@ void CAWBAFEFISKE::ProcessMatchSlaveAWB(u8 slaveChannel, SensorConfigAWBParams& 
     host->slaveCount = count + 1;
 }
 
-/// The LEDs' colours were measured with the other camera.
-void CAWBAFEFISKE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
-                                  sPerModuleLEDCalibData calib) {
-    if (calib.valid && channel == TELE_CAM_CH) {
-        const SlaveModel model = ModelOfOtherChannel();
-        calib = model.calculateSTRBkeyForTeleCamera(calib);
-        PELLUM_MESSAGE(
-            DbgLevelGet(), "slaveCh=%d setfile=0x%x slaveId=%2d rgGCorr=%6.4f rgGCorr=%6.4f ",
-            int(OtherChannel()), tuning.setFileVersion[OtherChannel()] & SlaveModel::setFileMask,
-            int(model.index()), model.correction().red, model.correction().blue);
-    }
-    CAWBAFE::ProjectFlashWP(weight, ratio, type, calib);
+/// The tele camera's LEDs were measured with the wide one, and the model links ideal modules.
+sPerModuleLEDCalibData CAWBAFEFISKE::IdealLEDs(const sPerModuleLEDCalibData& measured) const {
+    if (!measured.valid || channel != TELE_CAM_CH) return CAWBAFE::IdealLEDs(measured);
+    const SlaveModel model = ModelOfOtherChannel();
+    PELLUM_MESSAGE(
+        DbgLevelGet(), "slaveCh=%d setfile=0x%x slaveId=%2d rgGCorr=%6.4f rgGCorr=%6.4f ",
+        int(OtherChannel()), tuning.setFileVersion[OtherChannel()] & SlaveModel::setFileMask,
+        int(model.index()), model.correction().red, model.correction().blue);
+    return model.calculateSTRBkeyForTeleCamera(
+        Unbiased(measured, tuning.sensorCalBiasChannel[OtherChannel()]));
 }

@@ -44,16 +44,24 @@ void CAWBAFE::TakeOffFlash() {
     balance.unlit.reset();
 }
 
+/// The gain takes away what the module sees too much.
+sPerModuleLEDCalibData CAWBAFE::Unbiased(sPerModuleLEDCalibData leds, const sCSensorCalGain& gain) {
+    const auto unbias = [](float& it, u16 by) { it = it * by / unityCalibration; };
+    unbias(leds.WW_RG, gain.hiCCTrg);
+    unbias(leds.WW_BG, gain.hiCCTbg);
+    unbias(leds.CW_RG, gain.lowCCTrg);
+    unbias(leds.CW_BG, gain.lowCCTbg);
+    return leds;
+}
+
+sPerModuleLEDCalibData CAWBAFE::IdealLEDs(const sPerModuleLEDCalibData& measured) const {
+    return Unbiased(measured, tuning.sensorCalBias);
+}
+
 void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
-                             sPerModuleLEDCalibData calib) {
-    // Ratios as an ideal module would see them: the gain takes away what this one sees too much.
-    const auto unbias = [](float& it, u16 gain) { it = it * gain / unityCalibration; };
-    unbias(calib.WW_RG, tuning.sensorCalBias.hiCCTrg);
-    unbias(calib.WW_BG, tuning.sensorCalBias.hiCCTbg);
-    unbias(calib.CW_RG, tuning.sensorCalBias.lowCCTrg);
-    unbias(calib.CW_BG, tuning.sensorCalBias.lowCCTbg);
+                             const sPerModuleLEDCalibData& calib) {
     PELLUM_CHECK_TEXT(ASSERT, "0",
-                      flashWhitePointProjector.ParamInit(weight, ratio, type, calib,
+                      flashWhitePointProjector.ParamInit(weight, ratio, type, IdealLEDs(calib),
                                                          tuning.ledWPProjectionConfig));
 
     TakeOffFlash();

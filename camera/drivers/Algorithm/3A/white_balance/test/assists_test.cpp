@@ -278,16 +278,23 @@ TEST_F(WhiteBalance, TheLEDsColoursDontDependOnTheModuleThatHasMeasuredThem) {
         core.ProjectFlashWP(1, share, FLASH_LED_TYPE_DUAL_LED, leds);
         return core.GetPreCCMGain();
     };
-    for (const float share : {0.f, 1.f}) {
-        core.SensorCalBiasSet(neutralSensorCalGain);
-        const FixedGains expected = gains_under({0, 1, 0.55f, 0.57f, 0.72f, 0.34f}, share);
-        // The first LED takes the cool pair.
-        core.SensorCalBiasSet({0x4800, 0x3800, 0x3C00, 0x4400});
-        const FixedGains biased = gains_under(
-            {0, 1, 0.55f * 15 / 16, 0.57f * 17 / 16, 0.72f * 9 / 8, 0.34f * 7 / 8}, share);
-        EXPECT_NEAR(biased[0], expected[0], 3) << share;
-        EXPECT_NEAR(biased[2], expected[2], 3) << share;
-    }
+    // It is the wide camera's, whichever of the two flashes.
+    constexpr sCIspColorCalRatios wide = {0x4800, 0x3800, 0x3C00, 0x4400},
+                                  tele = {0x3C00, 0x4400, 0x4800, 0x3800};
+    for (const u8 flashing : {WIDE_CAM_CH, TELE_CAM_CH})
+        for (const float share : {0.f, 1.f}) {
+            scene.meta.channel = flashing;
+            core.SensorCalBiasSet(neutralSensorCalGain);
+            core.SensorCalBiasChannelSet(WIDE_CAM_CH, neutralSensorCalGain);
+            const FixedGains expected = gains_under({0, 1, 0.55f, 0.57f, 0.72f, 0.34f}, share);
+            // The first LED takes the cool pair.
+            core.SensorCalBiasSet(flashing == WIDE_CAM_CH ? wide : tele);
+            core.SensorCalBiasChannelSet(WIDE_CAM_CH, wide);
+            const FixedGains biased = gains_under(
+                {0, 1, 0.55f * 15 / 16, 0.57f * 17 / 16, 0.72f * 9 / 8, 0.34f * 7 / 8}, share);
+            EXPECT_NEAR(biased[0], expected[0], 3) << int(flashing) << share;
+            EXPECT_NEAR(biased[2], expected[2], 3) << int(flashing) << share;
+        }
 }
 
 } // namespace awb::test
