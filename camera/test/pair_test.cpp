@@ -993,6 +993,20 @@ TEST_F(WholePair, ALockedExposureOutlivesAChangeOfTheLeader) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, ACameraThatTakesTheLeadAmidTheOthersFlashKeepsTheRoomsWhite) {
+    constexpr std::uint32_t flash_frames = 0x000C;
+    constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
+    system.board.scene().light = {.lux = 60, .kelvin = 2800};
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(it.pass(46) && camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(
+                                   wide, {.property = flash_frames, .value = 4}));
+    const Shot before = previews(tele).back();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, flash) && it.pass(2) &&
+                it.lead_with(tele) && it.pass(30));
+    expect_alike(previews(tele).back(), before);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFlashOutlivesItsPairsFallingInStep) {
     constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};
     const auto step = [&](std::uint32_t inStep) {

@@ -143,6 +143,13 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     core.Process(meta);
     if (is_flash(meta.flash.ledType)) ProjectFlashWP();
     GetResult(frame->host, "CAWBVemraFSM");
+    // A slave that takes the lead amid the flash goes on from the room's white.
+    if (const auto* const room = lastPosted.as<sAWBMetaData>())
+        for (std::size_t i = 0; i < std::size(result.slaves); ++i) {
+            result.slaves[i].rgLogRatio = room->slaves[i].rgLogRatio;
+            result.slaves[i].bgLogRatio = room->slaves[i].bgLogRatio;
+            result.slaves[i].daylightScore = room->slaves[i].daylightScore;
+        }
     HoldSet(0);
     result.flashUpdate = 1;
     result.suspended = 0;
