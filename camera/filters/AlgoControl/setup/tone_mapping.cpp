@@ -169,7 +169,8 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     }
 
     // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
-    const bool wholeRatio = d.bStillCap || noi.ltmLocked || tables == nullptr;
+    // A raw picture of the host's has its gain from white balance.
+    const bool wholeRatio = !frame.general() && (d.bStillCap || noi.ltmLocked || tables == nullptr);
     const float total = wholeRatio ? ratio / tablesRatio : scale;
     float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
