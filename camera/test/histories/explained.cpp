@@ -67,7 +67,7 @@ constexpr Row rows[] = {
     {"SBS_ENABLE", for_good, start, "the widest frames can't be taken otherwise"},
     {"MS_SYNC_SET", next_session, pace, "a follower waits for its leader"},
     {"YUV_REPLAY_ENABLE", next_session, tones | photographs, "the host draws the pictures"},
-    {"SENSOR_TEST_PATTERN", next_session, tones, "likewise, the sensor does"},
+    {"SENSOR_TEST_PATTERN", next_session, exposure | lens, "likewise, the sensor does"},
     {"CH_CAPTURE_CONFIG", next_session, photographs,
      "they wait for buffers for their raw copies, too"},
     {"TIMEMACHINE", next_session, photographs | exposure,
