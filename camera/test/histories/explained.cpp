@@ -104,6 +104,7 @@ constexpr Row rows[] = {
      "tones depend on how bright the scene is said to be"},
     {"HARDWARE_BLOCK_DISABLE", taken_back, tones, "pictures lack what the block does"},
     {"SQRT_TONECURVE_ENABLE", next_session, tones, "photographs get a square-root tone curve"},
+    {"ISP_MANUAL_CONTROL_ENABLE", next_session, exposure, "tones and colours are the host's"},
     {"LTM_STOP", taken_back, tones, "dark parts stay dark"},
     {"LTM_UPDATE_SUSPEND", taken_back, tones, "tones stay as they were in another scene"},
     {"REPEAT_SEQUENCE_SET", taken_back, light | dark | tones, "is what the projector plays"},
