@@ -70,6 +70,7 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
     const bool more = served && request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
     for (Descr& it : chDescr) {
         CaptureParams own = std::exchange(it.Shared(), std::move(bursts[it.ch]));
+        own.keepsTuning = false; // the table is for the rest of this burst
         if (more && order.cameras >> it.ch & 1) it.NewestBurst() = std::move(own);
     }
     return served;

@@ -465,25 +465,32 @@ TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
             EXPECT_EQ(tm->SnapShot(0, first), 0);
             EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
         };
+        const auto next = [&](bool last) {
+            frame([last](sMetaData& meta) {
+                meta.wbGains[0] = 7000;
+                meta.ae.bracketMode = AE_BRACKET_MODE_UNIFIED;
+                meta.ae.bracketingCapture = 1;
+                meta.ae.lastBracket = last;
+            });
+            return sent().at(0);
+        };
+        const auto is_tuned = [](const Sent& still) {
+            return sMultiPassProcessing::of(still.info.multiPass).multiPassMode ==
+                   MULTI_PASS_MODE_HDR_CAPTURE;
+        };
         order(0);
         for (const unsigned burst : {0, 1})
             for (int i = 1; i < 4; ++i) {
-                frame([&](sMetaData& meta) {
-                    meta.wbGains[0] = 7000;
-                    meta.ae.bracketMode = AE_BRACKET_MODE_UNIFIED;
-                    meta.ae.bracketingCapture = 1;
-                    meta.ae.lastBracket = i == 3;
-                });
-                const Sent still = sent().at(0);
+                const Sent still = next(i == 3);
                 EXPECT_EQ(still.meta.tm.uBracketingCount, i);
-                EXPECT_EQ(sMultiPassProcessing::of(still.info.multiPass).multiPassMode,
-                          MULTI_PASS_MODE_HDR_CAPTURE);
+                EXPECT_TRUE(is_tuned(still));
                 EXPECT_EQ(still.meta.wbGains[0], gains[burst]);
                 if (i == 3) continue;
                 if (burst == 0 && i == 1) order(1);
                 EXPECT_EQ(tm->SnapShot(0, at(0, true)), 0);
                 EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
             }
+        EXPECT_FALSE(is_tuned(next(true))); // each has used its own table up
     });
 }
 
