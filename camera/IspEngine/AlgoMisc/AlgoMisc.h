@@ -66,9 +66,7 @@ class AlgoMisc {
     struct sCalcHPPGridLutConfig {
         std::uint8_t gridWidth, gridHeight;
         const std::uint16_t* ltmCells;
-        std::uint32_t ltmStride; ///< bytes
-        std::uint32_t ltmCellEntries;
-        bool skipFirst;                       ///< row and column, which are a border
+        std::uint32_t ltmStride;              ///< bytes
         const std::uint32_t *curveA, *curveB; ///< before and behind tone mapping; null: straight
         std::uint32_t strength;               ///< a gain between them, with 12 fraction bits
     };

@@ -130,8 +130,7 @@ void AlgoMisc::CalcHPPGridLut(const sCalcHPPGridLutConfig& config, std::uint32_t
         for (std::size_t column = 0; column < config.gridWidth; ++column) {
             const std::uint16_t* const cell =
                 !useLTM ? nullptr
-                        : config.ltmCells + (row + config.skipFirst) * (config.ltmStride / 2) +
-                              (column + config.skipFirst) * config.ltmCellEntries;
+                        : config.ltmCells + row * (config.ltmStride / 2) + column * cellPoints;
             std::uint16_t* const slopes = out + row * (stride / 2) + column * cellPoints;
             if (last_slopes != nullptr &&
                 (!useLTM || std::equal(cell, cell + cellPoints, last_cell))) {

@@ -43,8 +43,8 @@ void curves(const AlgoMisc& misc) {
     misc.CalcSBMwMixLut(parabola, nullptr, nullptr, weights, mixed);
     print("mix", mixed, 16);
     const auto slopes_at = [&](const char* name, const std::uint32_t* curve, float gain) {
-        misc.CalcHPPGridLut({1, 1, nullptr, 0, 0, false, nullptr, curve, 4096}, sizeof(slopes),
-                            slopes, gain, false);
+        misc.CalcHPPGridLut({1, 1, nullptr, 0, nullptr, curve, 4096}, sizeof(slopes), slopes, gain,
+                            false);
         print(name, slopes);
     };
     constexpr std::uint32_t flat[257] = {};

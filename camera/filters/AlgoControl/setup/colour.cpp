@@ -173,8 +173,6 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
         .gridHeight = rows,
         .ltmCells = under[0],
         .ltmStride = columns * sizeof(under[0]),
-        .ltmCellEntries = LTM_CURVE_ENTRIES,
-        .skipFirst = false,
         .curveA = noi.gamma2Bypass ? nullptr : before,
         .curveB = block.IsGammaBypass() ? nullptr : behind,
         .strength = noi.goc1Bypass ? 4096u : 16u * ltm.goc1Gain};
