@@ -481,6 +481,29 @@ TEST_F(PairWithTwoSmallExposures, ABurstHasBothOfEachCamera) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, AFocusForBothIsTheTeleCamerasTooWhenThatLeads) {
+    constexpr std::uint32_t correct_and_collect = 0x7E, phase_logging = 0x783, requests = 0x40;
+    constexpr std::uint32_t continuous_focus = 0x701;
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_VEMRA_CH_FOCUSPIXEL_ENABLE>(ch, {.value = correct_and_collect}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, phase_logging, requests}) &&
+                it.lead_with(tele) && it.pass(8) && camera.ask<CISP_CMD_CH_AF_ONE_SHOT>(tele));
+    const auto continues = [&] {
+        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(tele, {.property = continuous_focus})->value;
+    };
+    EXPECT_EQ(continues(), 0u);
+    log.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>(
+        wide, {.header = {.dest = {.chBitMask = 0b11, .group = 1}},
+               .value = {.focusPixelsEnable = 1, .lock = 1, .time = 3000, .id = 7}}));
+    EXPECT_EQ(continues(), 1u);
+    const std::size_t first = log.find("commandTag = 7");
+    EXPECT_NE(log.find("commandTag = 7", first + 1), std::string::npos);
+    EXPECT_TRUE(it.stop());
+}
+
 /// The wide camera has more of them, and both collect them into the same buffers.
 struct PairWithUnlikeFocusPixels : WholePair {
     static constexpr std::uint32_t whole_sensor = 0;

@@ -104,22 +104,30 @@ int focus_window_place(const CreskCall& call, sDSCChannelInfo& chDescr, int id,
     return phase_region_set(call, chDescr);
 }
 
+/// One of the rear cameras in step gets such an order.
+bool is_for_rear_group(const CreskCall& call, const sCIspControllerCmdHdrCh& header) {
+    return header.dest.group && call.controller.msSyncActive && is_rear(call.channel.id);
+}
+
+bool is_in_group(const CreskCall& call, std::size_t ch) {
+    const CDSControllerCresk& it = call.controller;
+    return has_channel(it.SyncGroupMask(call.channel.id), ch) && it.channelInfo[ch].IsSetUp();
+}
+
 int focus_window_set(CreskCall& call, const sCIspCmdVemraChAFWindowParamSet& it) {
     CDSControllerCresk& controller = call.controller;
     if (it.winID >= CAF_WINDOWS) return call.Refuse("no such focus window");
     if (controller.WindowParamsValidate(it.window))
         return call.Refuse("the window leaves the frame");
     const auto id = static_cast<int>(it.winID);
-    if (!it.header.dest.group || !controller.msSyncActive || !is_rear(call.channel.id))
+    if (!is_for_rear_group(call, it.header))
         return focus_window_place(call, call.channel, id, it.window);
     int rc = 0;
     for (const std::size_t ch : {WIDE_CAM_CH, TELE_CAM_CH}) {
-        sDSCChannelInfo& member = controller.channelInfo[ch];
-        if (!has_channel(controller.SyncGroupMask(call.channel.id), ch) || !member.IsSetUp())
-            continue;
+        if (!is_in_group(call, ch)) continue;
         sCIspRectNormalized own;
         controller.MapRefCamNormalizedRect2TargetCam(ch, &it.window, &own);
-        rc |= focus_window_place(call, member, id, own);
+        rc |= focus_window_place(call, controller.channelInfo[ch], id, own);
     }
     return rc;
 }
@@ -178,19 +186,9 @@ int focus_floating_window_set(CreskCall& call, const wire::Value<std::uint16_t>&
     });
 }
 
-int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
+void begin_focus(const CreskCall& call, sDSCChannelInfo& chDescr, const sAFFocusNow& it) {
     constexpr std::uint32_t with_faces = 2;
-    sDSCChannelInfo& chDescr = call.channel;
-    sAFFocusNow& it = command.value;
-    if (it.intent > AF_INTENT_LAST) return call.Refuse("no such intent");
-    if (it.secFocus != AF_CONTINUOUS_ONE_SHOT && it.secFocus != AF_CONTINUOUS_PEAK_TRACKING)
-        return call.Refuse("no such way to focus");
-    it.intent = std::min<std::uint32_t>(it.intent, AF_INTENT_VIDEO);
     chDescr.focusNow = it;
-    PELLUM_MESSAGE(call.controller.DbgLevelGet(),
-                   "focusNowCresk: focusPixelsEnable = %d  lock = %d  strictness = %d  "
-                   "secFocus = %d  intent = %d  time = %d\n",
-                   it.focusPixelsEnable, it.lock, it.strictness, it.secFocus, it.intent, it.time);
     tell_of_windows(call, chDescr, [&](CFEStat& stat) {
         return stat.AF4FDEnableSet(it.strictness == with_faces, true);
     });
@@ -199,6 +197,24 @@ int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
     CPDAF& phase = *call.controller.hPDAF;
     // Also one that would do without it: its own lock replaces the last one's.
     if (phase.isEnabled(chDescr.id)) must(phase.focusNow(chDescr.id, it));
+}
+
+int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
+    sDSCChannelInfo& chDescr = call.channel;
+    sAFFocusNow& it = command.value;
+    if (it.intent > AF_INTENT_LAST) return call.Refuse("no such intent");
+    if (it.secFocus != AF_CONTINUOUS_ONE_SHOT && it.secFocus != AF_CONTINUOUS_PEAK_TRACKING)
+        return call.Refuse("no such way to focus");
+    it.intent = std::min<std::uint32_t>(it.intent, AF_INTENT_VIDEO);
+    PELLUM_MESSAGE(call.controller.DbgLevelGet(),
+                   "focusNowCresk: focusPixelsEnable = %d  lock = %d  strictness = %d  "
+                   "secFocus = %d  intent = %d  time = %d\n",
+                   it.focusPixelsEnable, it.lock, it.strictness, it.secFocus, it.intent, it.time);
+    begin_focus(call, chDescr, it);
+    // The wide camera gets the order for both, but the other one may lead.
+    if (const std::size_t partner = partner_of(chDescr.id);
+        is_for_rear_group(call, command.header) && is_in_group(call, partner))
+        begin_focus(call, call.controller.channelInfo[partner], it);
     return chDescr.hAF->FocusNow(chDescr.id, it);
 }
 
