@@ -299,6 +299,7 @@ void CAFProcess::FlashStart(State& camera) {
     if (!applied.flashFocusCanStart || camera.historyCount == 0) return;
     camera.ContinuousSet(false);
     camera.stream.settingsChanged = camera.stream.trigger = camera.request.timing = false;
+    camera.stream.oneShotAsked = false; // this is the search that was asked for
     camera.EndSlaveSearch();
     camera.core.SingleAF(true);
     camera.hinting.flashStarted = true;

@@ -281,6 +281,8 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
 // --- the start -----------------------------------------------------------------------------------
 
 void CAFProcess::Start() {
+    // What has waited here until another camera leads is that one's to do.
+    if (state.Follows() && std::exchange(stream.oneShotAsked, false)) state.Paired().AskForSearch();
     // Something else can end a slave's search, too: a change of roles, or phase detection.
     if (!core.IsOneShotFocusInProcess()) state.EndSlaveSearch();
     if (state.slave.searching && state.Follows() && SearchesWait()) { // it begins anew behind that

@@ -376,6 +376,20 @@ TEST_F(FocusFilter, NoSearchStartsWhileAFlashWaitsForItsExposure) {
     });
 }
 
+TEST_F(FocusFilter, AFlashsSearchAnswersAHintThatHasWaitedForIt) {
+    with_station([](AFStation& it) {
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        it.pass(2);
+        it.write(0x736, 1);
+        it.filter->FocusHint(0);
+        it.pass(3);
+        it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
+        ASSERT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
+        it.wide.meta.flash.active = 0;
+        EXPECT_EQ(it.frames_to_start(40), 0u);
+    });
+}
+
 TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -1040,6 +1054,30 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
         it.pass(100);
         EXPECT_THAT(it.tele.path, testing::Each(testing::AllOf(testing::Ge(10), testing::Le(14))));
         EXPECT_EQ(it.tele.lens(), 14);
+    });
+}
+
+TEST_F(FocusFilter, ASearchThatWaitsWhileTheLeadChangesIsTheNewLeads) {
+    with_station([](AFStation& it) {
+        make_pair(it, {190, 220, 170});
+        for (const std::size_t ch : {0, 1})
+            it.filter->ContinuousFocusEnable(ch, true, AF_CONTINUOUS_ONE_SHOT);
+        const auto swap_roles = [&] {
+            std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+            std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+        };
+        it.tele.scene.Place({60});
+        it.filter->FocusHint(0);
+        it.pass(3);
+        it.filter->FocusHint(0);
+        it.pass();
+        swap_roles();
+        it.pass(100);
+        EXPECT_NEAR(it.tele.lens(), 60, 2);
+        swap_roles();
+        it.wide.path.clear();
+        it.pass(100);
+        EXPECT_THAT(it.wide.path, testing::IsEmpty());
     });
 }
 
