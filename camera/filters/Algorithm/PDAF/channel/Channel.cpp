@@ -130,6 +130,8 @@ bool Channel::suspend(bool clearScene) {
     abortTasks();
     const bool worked = !std::exchange(suspended_, true);
     if (worked && enabled_ && clearScene) scene.clear();
+    // Another camera leads this lens. A lock's time runs on, or it would focus anew after a zoom.
+    if (clearScene) focusRequested_ = false;
     return worked;
 }
 

@@ -166,6 +166,23 @@ TEST_F(Filter, LocksWhereTheHostHasAskedFor) {
     });
 }
 
+TEST_F(Filter, AnOldLockHoldsForTheCameraThatTakesTheLead) {
+    run([&] {
+        wide->start();
+        tele->start();
+        EXPECT_TRUE(tele->pass());
+        filter->focusNow(1, {.focusPixelsEnable = 1, .lock = 1, .time = 600});
+        EXPECT_TRUE(tele->pass(20));
+        measure = [](float) { return TileResult{}; };
+        tele->meta.masterCam = 1;
+        for (int frame = 0; frame < 30; ++frame) {
+            EXPECT_TRUE(tele->pass());
+            EXPECT_FALSE(tele->result.forcedTrigger) << frame;
+        }
+        EXPECT_EQ(tele->result.status, Status::LOCKED);
+    });
+}
+
 TEST_F(Filter, RestsWhileAFlashPrepares) {
     run([&] {
         wide->start();
