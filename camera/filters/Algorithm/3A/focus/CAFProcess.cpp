@@ -178,7 +178,7 @@ void CAFProcess::TakeRoles() {
         }
         return;
     }
-    state.slave.task = Slave::none;
+    state.slave.Forget();
     core.SetSlaveWindowID(-1);
     if (!stream.bInFlash) Abort(); // the light burns until its search has ended
 }

@@ -52,7 +52,7 @@ void CAFProcess::Drive() {
     }
     const bool ownOrder = stream.manualRunning || (state.Searches() && !state.slave.searching);
     const bool follows = state.Follows() && !ownOrder;
-    if (ownOrder || meta.masterCam) state.slave.task = Slave::none; // its place is another
+    if (ownOrder || meta.masterCam) state.slave.Forget(); // its place is another
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
@@ -269,7 +269,7 @@ void CAFProcess::TakeFocusSync() {
 /// False: the master's position means nothing to this lens.
 bool CAFProcess::StartSlaveSearch() {
     Slave& slave = state.slave;
-    slave.task = Slave::none;
+    slave.Forget();
     if (HasPositionSensor() && !has_range(slave.sync)) return false;
     if (HasPositionSensor()) {
         core.MatrixModeOverrideDefaultPosition(s16(logical_position(slave.sync, 0)));
@@ -306,7 +306,8 @@ bool CAFProcess::AsksToFollow() {
     if (RestsForBracket() || busy || !has_range(slave.sync)) return false;
     // Between its master's search and a flash photograph there is time for one move.
     if (slave.task == Slave::search)
-        return SearchesWait() && slave.frames >= 2 && !agrees(slave.sync, applied.lensPosition);
+        return SearchesWait() && slave.frames >= 2 &&
+               (std::exchange(slave.astray, false) || !agrees(slave.sync, applied.lensPosition));
     // A master that has come to rest won't ask again.
     return !Flashes() && std::exchange(slave.task, Slave::none) == Slave::move;
 }

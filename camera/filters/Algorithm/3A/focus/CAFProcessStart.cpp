@@ -289,6 +289,7 @@ void CAFProcess::Start() {
         Abort();
         state.EndSlaveSearch();
         state.slave.AskForSearch(state.slave.window);
+        state.slave.astray = true;
     }
     const bool searches = state.Searches();
     // Phase detection hands a lock over only once, and takes the search under way for the answer.

@@ -78,7 +78,7 @@ void sCAFCameraFocusState::ChannelStart() {
     request = {};
     wishes.focusNow.lock = 0; // phase detection begins without one, and the hint would wait for it
     phase = {};
-    slave.task = af::Slave::none;
+    slave.Forget();
     slave.searching = false;
     slave.saved.count = 0;
     renew(pdaf);

@@ -88,6 +88,7 @@ struct Slave {
     enum Task { none, move, search };
 
     void AskForSearch(s32 where) { task = search, frames = 0, window = where; }
+    void Forget() { task = none, astray = false; }
 
     sFocusSyncMeta sync = {}; ///< with its positions inside the limits
     s32 window = -1;
@@ -95,6 +96,7 @@ struct Slave {
     u32 frames = 0;         ///< since a search was asked for
     bool searching = false; ///< near the master's focus, if the lens knows where it is
     PositionList saved;     ///< then the camera's own
+    bool astray = false;    ///< a search that was cut off has left the lens where it just was
 };
 
 /// What becomes of the hint's decisions.

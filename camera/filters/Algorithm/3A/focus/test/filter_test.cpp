@@ -1354,6 +1354,7 @@ struct Happening {
     const char* name;
     void (*begin)(AFStation&);
     bool endsContinuousFocus = false;
+    bool photographs = false; ///< both cameras, as soon as it may
 };
 
 void flash_pair(AFStation& it) {
@@ -1468,13 +1469,14 @@ TEST_F(FocusFilter, WhateverHappensAmidAnythingTheNextSubjectIsSharpAfterwards) 
 /// What can come between a slave and its search, which its master's end has asked for.
 constexpr Happening pauses[] = {
     {"a held lens", [](AFStation& it) { it.filter->UpdateSuspend(0, true); }},
-    {"an awaited flash", [](AFStation& it) { it.write(0x736, 1); }},
+    {"an awaited flash", [](AFStation& it) { it.write(0x736, 1); }, false, true},
     {"a flash",
      [](AFStation& it) {
          it.write(0x736, 1);
          it.pass(3);
          it.wide.meta.flash.active = it.tele.meta.flash.active = 1;
-     }},
+     },
+     false, true},
     {"a flash's search",
      [](AFStation& it) {
          flash_pair(it);
@@ -1482,7 +1484,8 @@ constexpr Happening pauses[] = {
              it.tele.meta.focusSync.position[0] = 1000 + 2 * it.wide.lens();
              it.pass();
          }
-     }},
+     },
+     false, true},
     {"a burst",
      [](AFStation& it) {
          it.wide.meta.ae.bracketingCapture = it.tele.meta.ae.bracketingCapture = 1;
@@ -1504,6 +1507,9 @@ TEST_F(FocusFilter, ASlaveSearchesBehindWhateverComesBetween) {
                 pause.begin(it);
                 it.pass(9);
                 EXPECT_THAT(it.tele.path, testing::SizeIs(testing::Le(1)));
+                if (amid && pause.photographs) { // with the lens where its subject is expected
+                    EXPECT_EQ(it.tele.lens(), (it.tele.meta.focusSync.position[0] - 1000) / 2);
+                }
                 it.filter->UpdateResume(0, true);
                 it.wide.meta.flash.active = it.tele.meta.flash.active = 0;
                 it.wide.meta.ae.bracketingCapture = it.tele.meta.ae.bracketingCapture = 0;
