@@ -43,7 +43,7 @@ void CAFProcess::Hint() {
         hinting.pauseTime = now;
         hinting.pauseUs = MicrosecondsSince(state.hint.scan.end);
     }
-    if (stream.suspended || InBracket() || BeforeBracket()) {
+    if (RestsForBracket() || BeforeBracket()) {
         forgetPartner();
         // A search that was nearly due is due behind the burst. One that runs sees for itself.
         if (state.Searches())
