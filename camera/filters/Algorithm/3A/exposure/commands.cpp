@@ -160,6 +160,7 @@ void AEChannel::CmdStreamEnded() {
 void AEChannel::LockNow() {
     if (lock) return;
     lock.emplace();
+    if (lastFrame) lock->lastShown = lastFrame->shown;
     if (Flashes()) // the preview's exposure, which comes back behind it
         lock->held = pCAE->AmbientParams();
     else
@@ -186,17 +187,15 @@ void AEChannel::HoldShown() {
 /// The host sets times and gains also past this filter. Then they change, but not the number of
 /// the last result.
 bool AEChannel::IsSetByHost() {
-    const sAEMetaData& ae = frame->meta.ae;
-    const std::array<u32, 5> now = {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor,
-                                    ae.gainDigi};
-    const auto before = std::exchange(lock->lastShown, now);
+    const Shown now = ShownBy(frame->meta.ae), before = std::exchange(lock->lastShown, now);
     return IsCurrent() && before[0] == now[0] && before != now;
 }
 
 /// With the next frame that counts.
 void AEChannel::HeldRestore() {
-    if (lock && !manualRequest && !biasPending) manualRequest = lock->byHand;
-    biasPending = lock && !manualRequest;
+    if (!lock) return;
+    if (!manualRequest && !biasPending) manualRequest = lock->byHand;
+    biasPending = !manualRequest;
 }
 
 /// The frames of a rear camera that follows have the other one's exposure. What that one holds, the
