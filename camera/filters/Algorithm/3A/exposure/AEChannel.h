@@ -67,6 +67,9 @@ struct StreamWishes {
 struct Session : StreamWishes {
     static constexpr aaa::u8 no_group = 255;
 
+    /// A frame's number, time and gains.
+    using Shown = std::array<aaa::u32, 5>;
+
     /// An exposure that the host holds, or a master that waits for its slave.
     struct Lock {
         sFlashAEParams held = {}; ///< comes back behind a flash
@@ -76,8 +79,7 @@ struct Session : StreamWishes {
         std::optional<CAEManualExposureGainSet> byHand;
         /// `held` is what a frame had. Until another bias, or a new stream, just that comes back.
         bool asShown = false;
-        /// The number, time and gains of the last frame.
-        std::array<aaa::u32, 5> lastShown = {~0u};
+        Shown lastShown = {~0u};
     };
     std::optional<Lock> lock;
     aaa::u16 foundWith = 256;  ///< the bias of the preview's exposure
@@ -139,6 +141,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void CmdIntegrationTimeSet(u32 time) {
         pCAE->SetIntegrationTime(time, stopped);
         setByHand = stopped;
+        if (lock) biasPending = false; // it would replace what the host has set since
         if (stopped && lock) lock->byHand.reset();
     }
     void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
@@ -239,6 +242,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     struct LastFrame {
         bool fastAF, endsStream, inBracket;
         u16 counter, status, request;
+        Shown shown;
     };
 
     // --- a frame (frame.cpp) ---
@@ -254,6 +258,9 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void LockNow();
     void HoldWith(u16 bias);
     void HoldShown();
+    static Shown ShownBy(const sAEMetaData& ae) {
+        return {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi};
+    }
     bool IsSetByHost();
     void HeldRestore();
     /// Whether the host has asked for another exposure under a lock.

@@ -65,8 +65,8 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
     if (inBracket && !bracketingActive && lastFrame && !lastFrame->inBracket)
         pCAE->StoreAEParams(beforeBracket);
     if (const auto event = EventOf(meta)) Post(*event);
-    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,
-                 meta.ae.counter,     meta.ae.status,          meta.ae.updateFlags};
+    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, inBracket,       meta.ae.counter,
+                 meta.ae.status,      meta.ae.updateFlags,     ShownBy(meta.ae)};
     frame = nullptr;
 }
 

@@ -145,6 +145,7 @@ void AEChannel::ChannelCleanUp() {
     owner.AutoResume(1u << ch, false);
     owner.EndWait(*this, false);
     owner.newestSyncTag_.reset();
+    if (lock && manualRequest) lock->byHand = manualRequest; // for the next stream
     manualRequest.reset();
     lockPending = restorePending = restoreQueued = bracketingActive = false;
     pCAE->Reset();
