@@ -4,11 +4,13 @@
 
 #include "camera/bases/intake.h"
 #include "camera/bases/post.h"
+#include "camera/common/SysUtil.h"
 #include "camera/drivers/Algorithm/3A/exposure/test/Rig.h"
 #include "camera/filters/Algorithm/3A/CAEVemraIR.h"
 #include "camera/filters/Algorithm/3A/common/flash_phase.h"
 #include "camera/records/exposure/capture_messages.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <cstring>
 #include <map>
@@ -145,5 +147,33 @@ struct Station {
 using RearStation = Station<CAEVemra, 0, AE_MULTICH_BACK_DUAL>;
 using TeleStation = Station<CAEVemra, 1, AE_MULTICH_BACK_DUAL>;
 using InfraredStation = Station<CAEVemraIR, 3, std::size_t{3}, AE_MULTICH_IR>;
+
+/// Asks from a task of its own, since the caller waits for frames.
+template <typename Station>
+struct Asker {
+    using Request = int (*)(CAEVemra&, std::size_t);
+
+    /// Of the frames, only the first `seen` are measured.
+    Asker(Station& station, Request request, int frameMs = 1, int seen = 30)
+        : it(station), send(request) {
+        CTaskPool::Instance()->Spawn("ASK", 11, 4096, ask, this, true);
+        for (; frames < 30 && !answer; ++frames)
+            it.Frames(frames < seen), ISP_delay(0, frameMs);
+    }
+    static void ask() {
+        auto& self = *static_cast<Asker*>(CTaskPool::InqTaskArg());
+        self.answer = self.send(self.it.filter, self.it.ch);
+        CTaskPool::Instance()->Terminate(0);
+    }
+    Station& it;
+    const Request send;
+    std::optional<int> answer;
+    int frames = 0; ///< that it has taken
+};
+
+inline int prepare(CAEVemra& filter, std::size_t ch) {
+    return filter.ConvergeAndSaveAEParams(ch, false, true);
+}
+inline int lock(CAEVemra& filter, std::size_t ch) { return filter.UpdateSuspend(ch, true); }
 
 } // namespace aaa::test

@@ -6,7 +6,6 @@
 #include "camera/records/host/sections_faces.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/test/rig.h"
-#include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
 #include <random>
@@ -160,34 +159,6 @@ TEST_F(ExposureFilter, FrameRatesThatAreSetUnderAFlashOutliveIt) {
         EXPECT_EQ(heights(), std::pair(least + 20, most - 20));
     });
 }
-
-/// Asks from a task of its own, since the caller waits for frames.
-template <typename Station>
-struct Asker {
-    using Request = int (*)(CAEVemra&, std::size_t);
-
-    /// Of the frames, only the first `seen` are measured.
-    Asker(Station& station, Request request, int frameMs = 1, int seen = 30)
-        : it(station), send(request) {
-        CTaskPool::Instance()->Spawn("ASK", 11, 4096, ask, this, true);
-        for (; frames < 30 && !answer; ++frames)
-            it.Frames(frames < seen), ISP_delay(0, frameMs);
-    }
-    static void ask() {
-        auto& self = *static_cast<Asker*>(CTaskPool::InqTaskArg());
-        self.answer = self.send(self.it.filter, self.it.ch);
-        CTaskPool::Instance()->Terminate(0);
-    }
-    Station& it;
-    const Request send;
-    std::optional<int> answer;
-    int frames = 0; ///< that it has taken
-};
-
-int prepare(CAEVemra& filter, std::size_t ch) {
-    return filter.ConvergeAndSaveAEParams(ch, false, true);
-}
-int lock(CAEVemra& filter, std::size_t ch) { return filter.UpdateSuspend(ch, true); }
 
 TEST_F(ExposureFilter, ASlowCameraIsAwaited) {
     with<RearStation>(1000, [](RearStation& it) {
