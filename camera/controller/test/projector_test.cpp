@@ -179,6 +179,9 @@ TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
     pass(a_while);
     for (const std::uint32_t microseconds : {2000, 3000})
         EXPECT_EQ(pulses_at(microseconds), 0u);
+    ASSERT_TRUE(depth.stop() && start());
+    pass(a_while);
+    EXPECT_EQ(pulses_in(a_while), 0u) << "in the stream behind that";
 }
 
 /// The sensor's exposure is the pulse, and its driver knows nothing of such a write.

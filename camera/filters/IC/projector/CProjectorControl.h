@@ -92,7 +92,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     bool HasForgotten() const { return wish_ == Wish::forgotten; }
     /// Whether the exposure control's light may go on. It may have been put out, or the host's have
     /// come in its place.
-    bool KeepsLight() const { return wish_ != Wish::revoked && !HostPlays(); }
+    bool KeepsLight() const { return wish_ != Wish::revoked && !putOut_ && !HostPlays(); }
     u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
     /// How bright the flood is to be, of 255.
     u32 FloodLevel() const { return floodLevel_; }
@@ -189,6 +189,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     Row status_ = {}; ///< the last that was played
     Run run_ = Run::stopped;
     Wish wish_ = Wish::inForce;  ///< the exposure control's
+    bool putOut_ = false;        ///< by the host, and nobody has wanted light since
     bool floodKeptBack_ = false; ///< the projector sleeps since, and for no other reason
     bool enabled_ = false;       ///< the host wants the projector on
     bool drivenByExposure_ = false, firstFramePending_ = false;

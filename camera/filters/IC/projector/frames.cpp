@@ -74,6 +74,7 @@ void CProjectorControl::ManualStart() {
     const auto [type, width, frameRate, analogGain] = std::exchange(first_, {});
     ic::StartValues& start = filter_.start;
     if (width != 0) {
+        putOut_ = false;
         start.hostExposureTime = std::min(width, LongestPulse());
         start.savedExposureValid = false;
         ic::pattern_describe(*filter_.currSetting, type);
@@ -171,6 +172,7 @@ void CProjectorControl::Standby(bool keepPower) {
 
 void CProjectorControl::ArmForExposure(bool lit, bool isHosts) {
     exposedByHost_ = isHosts;
+    putOut_ &= !lit;
     drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
     if (lit || wish_ != Wish::revoked) wish_ = isHosts ? Wish::forgotten : Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;

@@ -84,6 +84,7 @@ void CProjectorControl::PowerOn() {
     driver_.AllowOn();
     if (!table_.Exists()) table_.Build(Exposed());
     enabled_ = true;
+    putOut_ = false;
     wish_ = Wish::forgotten;
     if (run_ == Run::offRequested) run_ = Run::running;
     if (run_ != Run::running) return;
@@ -96,6 +97,7 @@ void CProjectorControl::PowerOn() {
 void CProjectorControl::PowerOff() {
     const CScopedLock guard(mutex_);
     enabled_ = false;
+    putOut_ = true;
     wish_ = Wish::revoked;
     status_.flags = 0;
     if (run_ == Run::running) run_ = Run::offRequested;
@@ -104,7 +106,7 @@ void CProjectorControl::PowerOff() {
 void CProjectorControl::SessionEnd() {
     const CScopedLock guard(mutex_);
     Idle();
-    enabled_ = false;
+    enabled_ = putOut_ = false;
     first_ = {};
     frameTest_ = {};
 }
