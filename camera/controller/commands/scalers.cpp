@@ -61,7 +61,10 @@ int reference_set(CreskCall& call, const sScaledWindow& reference, Apply apply) 
     sDSCChannelInfo& chDescr = call.channel;
     const sScaledWindow before = std::exchange(chDescr.fesRef, reference);
     call.controller.ComputeSinglePipelineMaxFESOutputSize(chDescr.id);
-    if (!front_end_shrinks(chDescr)) return apply() | call.controller.ZoomApplyAgain(chDescr);
+    if (!front_end_shrinks(chDescr)) {
+        const int rc = apply();
+        return rc | call.controller.ZoomApplyAgain(chDescr);
+    }
     if (front_end_shrink(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
     chDescr.fesRef = before;
     call.controller.ComputeSinglePipelineMaxFESOutputSize(chDescr.id);
