@@ -52,7 +52,7 @@ constexpr Row rows[] = {
     {"AE_GAIN_CAP_MAX_WITH_EXP", taken_back, frames | follower,
      "exposures get longer before they get more gain"},
     {"AE_MS_RATIO_SET", next_session, exposure, "is how much more light the follower gets"},
-    {"AE_PSEUDO_Y_WEIGHT_SET", next_session, exposure, "says which colours are bright"},
+    {"AE_PSEUDO_Y_WEIGHT_SET", next_session, pace, "says which colours are bright"},
     {"AE_PREFLASH_PARAM_SET", taken_back, pace, "so many pulses take seconds"},
     {"AE_STROBE_PARAM_SET", taken_back, pace | light, "its long exposures go on"},
     // Frames come at another pace, or not at all.
