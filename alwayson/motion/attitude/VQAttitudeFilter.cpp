@@ -77,14 +77,10 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
     }
     // The sample in the window's middle is the one that its statistics vouch for.
     const VQVector measured = normalised(fSource->fAccel[fSource->fAccel.capacity / 2 - 1]);
-    if (const float cosine = dot(measured, down); is_accepted && cosine < 0) [[unlikely]] {
-        // Only a turn that the gyroscope couldn't tell ends like this. A correction goes by the
-        // angle's sine, and would take ever longer the closer the device is to lying upside down.
-        const VQVector axis = cross(measured, down);
-        fQuaternion = normalised(fQuaternion * VQQuaternion{axis.x, axis.y, axis.z, 1 + cosine});
-        return true;
-    }
-    correct(measured, down, down, fSource->isRestartPending() ? 0.1f : variance);
+    if (const auto turn = largeCorrection(measured, down); turn && is_accepted) [[unlikely]]
+        fQuaternion = turned(fQuaternion, *turn);
+    else
+        correct(measured, down, down, fSource->isRestartPending() ? 0.1f : variance);
     return true;
 }
 
@@ -125,6 +121,12 @@ float VQAttitudeFilter::dynamicVariance() const {
     correct(normalised(fSource->average()), normalised(fGravityLowPass.value()),
             down_of(fQuaternion), vq::square(std::max(pulling, turning)));
     return true;
+}
+
+std::optional<VQVector> VQAttitudeFilter::largeCorrection(VQVector measured, VQVector predicted) {
+    if (!(dot(measured, predicted) < 0)) [[likely]]
+        return std::nullopt;
+    return normalised(cross(measured, predicted)) * angle_between(measured, predicted);
 }
 
 void VQAttitudeFilter::correct(VQVector measured, VQVector predicted, VQVector down,

@@ -69,9 +69,11 @@ bool VQCourseFilter::updateHeading() {
     fHeadingAccepted = strength >= least_microtesla * largest_magnitude(calibration.scale) &&
                        strength > 0 && error <= tolerated_magnitude_error && fCompass->isReliable;
     if (!fHeadingAccepted) return false;
-    const VQVector north = north_of(fQuaternion);
+    const VQVector north = north_of(fQuaternion), measured = level * (1 / strength);
+    const auto turn = largeCorrection(measured, north);
     applyHeadingCorrection(
-        fCovariance.directionUpdate(north, headingVariance(error), level * (1 / strength) - north));
+        turn ? *turn
+             : fCovariance.directionUpdate(north, headingVariance(error), measured - north));
     return true;
 }
 
