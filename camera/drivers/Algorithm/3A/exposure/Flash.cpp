@@ -202,26 +202,37 @@ void Flash::PredictFromTiles() {
     mainFlashLuxF = float(s.meter.ComputedWeightedSum(mainTileLux, flashTileWeight));
 }
 
+/// What the gain can't give is taken from the times.
+void Flash::BiasSlowSync(float leastGap) {
+    SlowSync::Decision& sync = slowSync.decision;
+    const float gain = float(sync.gain) / unity * float(s.target.exposureBias) / unity;
+    sync.gain = saturate<s32>(bounded(gain, 1, SlowSync::greatestGain) * unity + 0.5f);
+    if (gain >= 1) return;
+    sync.window = std::max(sync.window * gain, float(s.limits.Ticks(1000)));
+    sync.exposure = std::max(sync.exposure * gain, sync.window + leastGap);
+}
+
 void Flash::EvaluateSlowSync(const sMetaData& frame, u64 now, float mainOnFaces) {
     constexpr u64 switchOffUs = 4600;
     const u32 weight = preFlash.faceMetering.faceWeight;
     const Pair face = PairOf(flashOff.faceMetering.faceLuma, preFlash.faceMetering.faceLuma);
     const s32 target = limit16(s.target.inputTargetBrightness);
     const u32 window = params.uMaxShutterMainFlash;
-    const SlowSync::Fallback fallback = slowSync.GetSlowSyncParameters(
-        {.ratio = Ratio(),
-         .target = target,
-         .highTarget = target * 12 / 10,
-         .face = weight != 0,
-         .faceOff = face.off,
-         .facePre = face.pre,
-         .faceWeight = float(weight) / whole_weight,
-         .leastGap = float(s.limits.Ticks(frame.readoutTime + switchOffUs)),
-         .longestWindow = float(window != 0 ? window : ~0u),
-         .lux = s.Lux(preFlash.gainFactor),
-         .now = now},
-        maps_, flashOffTileLuma);
-    if (slowSync.decision.active) return;
+    const float leastGap = float(s.limits.Ticks(frame.readoutTime + switchOffUs));
+    const SlowSync::Fallback fallback =
+        slowSync.GetSlowSyncParameters({.ratio = Ratio(),
+                                        .target = target,
+                                        .highTarget = target * 12 / 10,
+                                        .face = weight != 0,
+                                        .faceOff = face.off,
+                                        .facePre = face.pre,
+                                        .faceWeight = float(weight) / whole_weight,
+                                        .leastGap = leastGap,
+                                        .longestWindow = float(window != 0 ? window : ~0u),
+                                        .lux = s.Lux(preFlash.gainFactor),
+                                        .now = now},
+                                       maps_, flashOffTileLuma);
+    if (slowSync.decision.active) return BiasSlowSync(leastGap);
     if (fallback.target >= 0) {
         mainFlashTarget = u32(fallback.target);
         mainFlashLuxF = mainOnFaces > 0

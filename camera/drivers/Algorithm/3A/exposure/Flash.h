@@ -75,6 +75,7 @@ class Flash : public Part {
     /// Answers the main flash's lux on the faces; 0 without any.
     float PredictFromFaces();
     void PredictFromTiles();
+    void BiasSlowSync(float leastGap);
     void EvaluateSlowSync(const sMetaData& frame, u64 now, float mainOnFaces);
     void ShareOut();
     void LeaveBinningForMainFlash(EITUpdateParams& from);

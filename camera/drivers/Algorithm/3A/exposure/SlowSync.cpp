@@ -192,7 +192,7 @@ class SlowSync::Planner {
     Decision Finalised() const {
         const float flashTime = bounded(window, ms, ask.longestWindow);
         return {true, flashTime, std::max(std::min(exposure, 250 * ms), flashTime + ask.leastGap),
-                saturate<s32>(bounded(gain, 1, 96) * unity + 0.5f)};
+                saturate<s32>(bounded(gain, 1, greatestGain) * unity + 0.5f)};
     }
 
     SlowSync& out;

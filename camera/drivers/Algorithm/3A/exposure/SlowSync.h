@@ -46,6 +46,8 @@ class SlowSync {
         no_gap_when_blended = 700001,
     };
 
+    static constexpr float greatestGain = 96;
+
     explicit SlowSync(State& state) : s(state) {}
 
     /// `offLuma` is the tiles' luma without the flash.
@@ -54,7 +56,7 @@ class SlowSync {
 
     Decision decision;
     Terms terms;           ///< that it rests on
-    float ssPredicted = 0; ///< brightness of the main frame
+    float ssPredicted = 0; ///< brightness of the main frame, but for a bias
 
     // --- for the host ---
     Terms published;

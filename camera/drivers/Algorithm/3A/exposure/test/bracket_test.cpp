@@ -378,6 +378,24 @@ TEST_F(FlashCapture, SlowSyncMetersAsPredicted) {
     }
 }
 
+TEST_F(FlashCapture, SlowSyncKeepsTheHostsBias) {
+    for (const auto& [lux, bias] : {std::pair{10.f, 128}, {10, 512}, {40, 128}, {150, 128}}) {
+        SCOPED_TRACE(testing::Message() << lux << " lux, bias " << bias);
+        scene.lux = lux;
+        scene.flash_lux = 0;
+        scene.flash_ticks = ~0u;
+        core.Initialize();
+        Configure();
+        core.SetSlowSyncFlash(true);
+        core.SetExposureBias(u16(bias), 0, false);
+        core.SetExposureBiasInternal(256, 0, false); // until the flash's end
+        PreFlash(100, 4);
+        ASSERT_TRUE(result.slowSyncActive);
+        const float wanted = core.FlashParts().slowSync.ssPredicted * float(bias) / 256;
+        EXPECT_NEAR(MainFrame(), wanted, wanted * 0.1);
+    }
+}
+
 TEST_F(FlashCapture, SlowSyncKeepsTheRoomBehindANearSubject) {
     scene.lux = 30;
     core.SetSlowSyncFlash(true);
