@@ -1,8 +1,7 @@
 #include "camera/filters/TimeMachine/host_blocks.h"
 
 #include "camera/records/capture/stills.h"
-#include "camera/records/host/sections.h"
-#include "camera/records/host/sections_3a.h"
+#include "camera/records/host/preset.h"
 #include "camera/records/white_balance/summary.h"
 #include "pellum/objects/CLogger.h"
 
@@ -36,6 +35,7 @@ constexpr ByteRange owned_input[] = {
 constexpr ByteRange owned_focus[] = {
     {0, 26}, {156, 168}, {426, 440}, {2584, 2588}, {2716, 2724}, {2728, 2790}, {2792, 2796},
     {3100, 3104}, {3360, 3364}};
+constexpr ByteRange frame_flag[] = {{339, 340}};
 constexpr ByteRange compressed_size[] = {{4264, 4268}};
 constexpr ByteRange black_levels[] = {{162, 163}, {176, 216}, {292, 396}};
 constexpr ByteRange short_head[] = {{0, 4}};
@@ -44,6 +44,7 @@ constexpr ByteRange two_counts[] = {{0, 6}};
 constexpr SectionCopy section_copies[] = {
     {CISP_META_DATA_INPUT,          When::fresh,   "HostMetaInputSection"},
     {CISP_META_DATA_INPUT,          When::reused,  "HostMetaInputSection",     owned_input},
+    {CISP_META_DATA_OUTPUT,         When::fresh,   "HostMetaOutputSection",    frame_flag},
     {CISP_META_DATA_OUTPUT,         When::always,  "HostMetaOutputSection",    compressed_size},
     {CISP_META_DATA_AE,             When::always,  "HostMetaAESection"},
     {CISP_META_DATA_AF,             When::fresh,   "HostMetaAFSection"},
@@ -51,13 +52,17 @@ constexpr SectionCopy section_copies[] = {
     {CISP_META_DATA_AWB,            When::always,  "HostMetaAWBSection"},
     {CISP_META_DATA_TONE_CURVE,     When::always,  "HostMetaToneCurveSection"},
     {CISP_META_DATA_RAWPROC,        When::always,  "HostMetaSensorSection",    black_levels},
+    {CISP_META_DATA_LENS_DEBUG,     When::fresh,   "LensDebug"},
     {CISP_META_DATA_OIS,            When::fresh,   "OIS",                      two_counts, {{2, 8, 80}, {4, 40808, 100}}},
     {CISP_META_DATA_FOCUS_PIXELS,   When::always,  "FocusPixel"},
     {CISP_META_DATA_LOCAL_HIST,     When::in_use,  "LocalHist"},
+    {CISP_META_DATA_SYSTEM,         When::fresh,   "HostMetaSystemSection"},
     {CISP_META_DATA_MOTION,         When::fresh,   "Motion",                   short_head, {{2, 8, 100}}},
     {CISP_META_DATA_FOCUS_MAP,      When::always,  "FocusMap"},
+    {CISP_META_DATA_DMA,            When::fresh,   "DMAConfig"},
     {CISP_META_DATA_APS,            When::fresh,   "APS",                      short_head, {{2, 4, 100}}},
     {CISP_META_DATA_PROJECTOR,      When::always,  "HostMetaProjectorSection"},
+    {CISP_META_DATA_POWER,          When::fresh,   "HostMetaPowerSection"},
     {CISP_META_DATA_SLAVE,          When::always,  "HostMetaSlaveSection"},
     {CISP_META_DATA_MSAF,           When::always,  "MasterSlaveAF"},
     {CISP_META_DATA_CBAF_DEBUG,     When::always,  "CBAFDebug"},
@@ -67,6 +72,7 @@ constexpr SectionCopy section_copies[] = {
     {CISP_META_DATA_OIS_STATS,      When::fresh,   "OISStats"},
     {CISP_META_DATA_SIFR,           When::always,  "HostMetaSifrSection"},
     {CISP_META_DATA_APS_REDUCED,    When::fresh,   "APSReduced",               short_head, {{2, 4, 12}}},
+    {CISP_META_DATA_SPLIT_PD,       When::fresh,   "SplitPD"},
     {CISP_META_DATA_TONE_STATS,     When::always,  "CTMStats"},
     {CISP_META_DATA_BLUR_AF_DEBUG,  When::always,  "BlurAFDebug"},
 };
@@ -179,6 +185,7 @@ bool GenerateHostMetaData(const sMetaData& meta, HostBlock output, HostBlock inp
                           std::uint32_t framesInGroup, bool fresh, int debugLevel) {
     if (!output || !input) return false;
     *output.header() = *input.header();
+    if (fresh) host_block_preset(output);
     auto* const own = input.section<sCIspMetaDataSharedInput>();
     if (own != nullptr && (meta.channel <= 1 || meta.channel == 4)) {
         sSyncTag tag = meta.syncTag;

@@ -389,9 +389,11 @@ TEST_F(TimeMachine, PassesComeOneByOneAndTheRestWhenTheChannelStops) {
     });
 }
 
-TEST(HostBlocks, OneThatIsUsedAgainKeepsWhatOthersHaveWritten) {
+TEST(HostBlocks, OnlyOneThatIsUsedAgainKeepsWhatWasInIt) {
     HostLayout layout;
-    layout.enable(CISP_META_DATA_LOCAL_HIST, true);
+    for (const std::size_t section : {CISP_META_DATA_LOCAL_HIST, CISP_META_DATA_SYSTEM,
+                                      CISP_META_DATA_THUMBNAIL, CISP_META_DATA_POWER})
+        layout.enable(section, true);
     std::vector<std::byte> from(layout.size(), std::byte{1}), to(layout.size(), std::byte{2});
     const HostBlock input(from.data(), from.size()), output(to.data(), to.size());
     layout.write_directory(*input.header());
@@ -411,6 +413,10 @@ TEST(HostBlocks, OneThatIsUsedAgainKeepsWhatOthersHaveWritten) {
     EXPECT_THAT(bytes(CISP_META_DATA_LOCAL_HIST, {0, 4000}), ElementsAre(2, 2));
     ASSERT_TRUE(GenerateHostMetaData(*meta, output, input, 1, true, 0));
     EXPECT_THAT(bytes(CISP_META_DATA_INPUT, {74, 751}), ElementsAre(1, 1));
+    EXPECT_THAT(bytes(CISP_META_DATA_SYSTEM, {0, 63}), ElementsAre(1, 1));
+    EXPECT_THAT(bytes(CISP_META_DATA_POWER, {0, 43}), ElementsAre(1, 1));
+    EXPECT_THAT(bytes(CISP_META_DATA_THUMBNAIL, {4, 15}), ElementsAre(0, 0)) << "there are none";
+    EXPECT_THAT(bytes(CISP_META_DATA_LOCAL_HIST, {8, 11}), ElementsAre(0, 0)) << "nor these";
     EXPECT_FALSE(
         GenerateHostMetaData(*meta, HostBlock(to.data(), to.size() - 1000), input, 1, true, 0));
 }
