@@ -200,7 +200,7 @@ void AEChannel::Run(Purpose purpose) {
         pCAE->EstimateCurrentBrightness();
         SendDue();
     } else {
-        if (hold && (IsSetByHost() || bFirstFrame)) HoldShown();
+        if (hold && !in_fast_focus(meta) && (IsSetByHost() || bFirstFrame)) HoldShown();
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
         if (regular) biasPending = false;
@@ -280,7 +280,7 @@ void AEChannel::Skip() {
     if (frame->meta.flash.flashState) pCAE->CalculateFlashLTMAdjustment();
     ReportOnly();
     if (!masterCam) {
-        if (lock) LockFollow();
+        if (lock && !in_fast_focus(frame->meta)) LockFollow();
         owner.EachRecord([&](const AEChannel& other) {
             if (Matches(other) && other.masterCam && !other.stopped)
                 frame->result.isStable = other.lastStable;

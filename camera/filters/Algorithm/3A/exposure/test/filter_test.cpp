@@ -691,6 +691,19 @@ TEST_F(ExposureFilter, ItKeepsOutOfAFastFocusSearch) {
         EXPECT_EQ(it.filter.UpdateSuspend(it.ch, true), -1);
         it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_NORMAL;
         EXPECT_NEAR(it.Frames(20), 200, 8);
+
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ASSERT_EQ(it.filter.ManualExposureGainSet(it.ch, 2000, 1024, 256, 256, 0, 0, true), 0);
+        it.Frames(8);
+        const u32 byHand = it.scene.meta.ae.exposure;
+        it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED;
+        it.scene.meta.ae.exposure /= 4; // as the fast configuration needs it
+        it.Frames(4);
+        it.Stop();
+        it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_NORMAL;
+        it.Start();
+        it.Frames(8);
+        EXPECT_EQ(it.scene.meta.ae.exposure, byHand);
     });
 }
 
