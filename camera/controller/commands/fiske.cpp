@@ -29,6 +29,7 @@ int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
         return 0;
     }
     groups.syncGroupID.fill(groups.noGroup);
+    groups.activeSyncGroupChMask = {}; // some of the last group's cameras may have stopped
     groups.syncGroupID[ch] = 0;
     groups.activeChMask |= 1u << ch;
     PELLUM_MESSAGE(it.DbgLevelGet(), "ch %zx activeChCnt %d activeChMask %x enable %d", ch,

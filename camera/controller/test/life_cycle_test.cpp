@@ -805,6 +805,24 @@ TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasSlept) {
     }
 }
 
+TEST_F(LifeCycle, ACameraThatHasStoppedIsNotInTheNextPairsGroup) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
+    const auto enable = [&](std::uint16_t ch) {
+        return bool{camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1})};
+    };
+    CameraStream film(camera, front);
+    ASSERT_TRUE(film.configure(0) && enable(wide) && enable(front) && film.start() && film.stop());
+    ASSERT_TRUE(enable(tele) && camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}) &&
+                camera.ask<CISP_CMD_CH_MS_SYNC_SET>(tele, {.value = 1}));
+    for (const std::uint16_t ch : {tele, front}) {
+        sCIspCmdChAEBiasExposureSet brighter = {.bias = 512};
+        brighter.header.dest.group = 1;
+        brighter.header.dest.chBitMask = 1u << ch;
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(brighter).status,
+                  ch == tele ? done : failed);
+    }
+}
+
 TEST_F(LifeCycle, APairTakesItsRolesSinglyOrTogetherUntilItSleeps) {
     const auto read = [&](std::uint32_t property) {
         return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property})->value;
