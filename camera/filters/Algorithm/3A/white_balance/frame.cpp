@@ -212,7 +212,8 @@ void AWBChannel::GetResult(sCIspMetaDataSharedAWB* host, const char* caller) {
 
 void AWBChannel::ProcessMatchingSlaveCameraAWBParam(sCIspMetaDataSharedAWB* host) {
     const int level = owner.syncLogLevel;
-    const bool synchronised = (aaa::firmware_services().sync_mask() >> ch & 1) != 0;
+    const std::uint32_t inStep = aaa::firmware_services().sync_mask();
+    const bool synchronised = (inStep >> ch & 1) != 0;
     PELLUM_MESSAGE(level, "AWB SYNC: ch=%d syncID=%d MSSyncGet=%d", int(ch), session, synchronised);
     PELLUM_MESSAGE(level, "AWB SYNC: pAWBMetaData=%p", static_cast<void*>(&frame->result));
     PELLUM_MESSAGE(level, "AWB SYNC: pHostMetaData=%p", static_cast<void*>(host));
@@ -222,8 +223,11 @@ void AWBChannel::ProcessMatchingSlaveCameraAWBParam(sCIspMetaDataSharedAWB* host
     for (std::size_t other = 0; other < owner.channelCount_; ++other) {
         frame->result.slaves[other].channel = other;
         AWBChannel* const slave = owner.RecordOf(other);
-        if (slave != nullptr && slave != this && slave->session == session)
-            MatchSlave(*slave, host);
+        if (slave == nullptr || slave == this) continue;
+        // One of a pair in step may still have the number that it shared with another camera.
+        const bool formerNumber = synchronised && (inStep >> other & 1) != 0 &&
+                                  (session == noSession || slave->session == noSession);
+        if (slave->session == session || formerNumber) MatchSlave(*slave, host);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "camera/records/capture/messages.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/white_balance/slave.h"
+#include "camera/system/CSystemConfigurator.h"
 
 #include <random>
 
@@ -443,6 +444,14 @@ TEST_F(WhiteBalanceFilter, TheMasterWorksOutTheColoursOfItsOwnSessionsCameras) {
             it.filter.HistogramXToCCTLutSet(1, awb::slaveCameraColorConfigDefault.histXToCCTLut);
             it.filter.HistogramXToCCTLutSet(0, {locus, 2});
             EXPECT_EQ(it.frames(1).slaves[1].colors.cct, master->slaves[1].colors.cct);
+
+            // Its former partner may have been another.
+            const std::uint8_t former[] = {0, 0xFF, 0, 0xFF, 0xFF};
+            it.filter.MultiCamSessionSet(1, 5, former);
+            EXPECT_FALSE(it.frames(1).slaves[1].valid);
+            CSystemConfigurator system("System", nullptr, false);
+            system.SysConfigGet()->syncChannelMask = 0b11;
+            EXPECT_TRUE(it.frames(1).slaves[1].valid);
         },
         AWB_MULTICH_BACK_ALL);
 }
