@@ -4,6 +4,8 @@
 
 #include "camera/records/channels.h"
 
+#include <cmath>
+
 using aaa::exposure::unity;
 
 int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
@@ -175,12 +177,15 @@ void AEChannel::HoldWith(u16 bias) {
     if (!Flashes()) BiasRestore();
 }
 
-/// Others have set the frame's exposure.
+/// Others have set the frame's exposure. While its light stays, so does what was set by hand.
 void AEChannel::HoldShown() {
+    constexpr double tolerance = 0.03; // a pair's cameras round each other's exposures
+    const auto before = double(lock->held.set.currentEIT);
     pCAE->StoreAEParams(lock->held);
     lock->held.set.vFrameSize = frame->meta.ae.vFrameSize;
     HoldWith(pCAE->GetExposureBias());
-    lock->byHand.reset();
+    if (std::abs(double(lock->held.set.currentEIT) - before) > tolerance * before)
+        lock->byHand.reset();
     lock->asShown = true;
 }
 

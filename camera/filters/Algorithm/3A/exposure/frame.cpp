@@ -200,7 +200,11 @@ void AEChannel::Run(Purpose purpose) {
         pCAE->EstimateCurrentBrightness();
         SendDue();
     } else {
-        if (hold && !in_fast_focus(meta) && (IsSetByHost() || bFirstFrame)) HoldShown();
+        if (hold && !in_fast_focus(meta)) {
+            const bool isHosts = IsSetByHost();
+            if (isHosts && !bFirstFrame) lock->byHand.reset();
+            if (isHosts || bFirstFrame) HoldShown();
+        }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
         if (regular) biasPending = false;
