@@ -183,9 +183,9 @@ struct LtmState {
     LtmGrid previewGrid; ///< over the whole picture; a master's slaves lay theirs out by it
     u32 previewFrame = 0;
 
-    u32 prevFrame = 0;           ///< whose statistics the tables in use were made from
-    u32 frameDistance = 0;       ///< and how long ago that was
-    float msExposureProduct = 0; ///< a master's, for its slaves
+    u32 prevFrame = 0;               ///< whose statistics the tables in use were made from
+    u32 frameDistance = 0;           ///< and how long ago that was
+    float msExposureProduct[2] = {}; ///< a master's, for its slaves: of previews, of stills
     u16 goc1Gain = 256;
 };
 

@@ -125,10 +125,12 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     float eit = meta.hr.on && meta.hr.gain != 0 ? exposure * 4096 / meta.hr.gain : exposure;
     if (d.bInSync && !frame.general()) {
         const float product = exposure * ae.gainDigi * ae.ev0Ratio;
-        const float masters = mastersTones ? shared.stillPair.exposureProduct
-                                           : shared.master().paramNoiClr.ltm.msExposureProduct;
+        // Previews come between the stills of a pair, and may be exposed otherwise.
+        const bool paired = d.bStillCap && shared.stillPair.tag == meta.syncTag.tag;
+        const float masters = paired ? shared.stillPair.exposureProduct
+                                     : shared.master().paramNoiClr.ltm.msExposureProduct[false];
         if (d.bMaster)
-            ltm.msExposureProduct = product;
+            ltm.msExposureProduct[d.bStillCap] = product;
         else if (!HasOwnTones())
             mastersExposure_ =
                 masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;

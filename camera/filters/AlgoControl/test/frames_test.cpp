@@ -416,6 +416,39 @@ TEST_F(AlgoFrames, TonesAreAppliedAndMeasuredAtTheExposureOfTheirTables) {
     });
 }
 
+TEST_F(AlgoFrames, ASlavesTonesGoByItsMastersFrameOfTheSameMoment) {
+    std::uint32_t weight = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        weight = get(job.bank, isp::colour::tone::average_weights[0]);
+    };
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        master->Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            tables_for(0)(data);
+            static_cast<sLTMMetaDataBuffer*>(data)->meta.exposureProduct = 256 * 256 * 10'000;
+        });
+        for (const auto& [camera, kind] : {std::pair{master.get(), FRAME_KIND_PREVIEW},
+                                           {master.get(), FRAME_KIND_STILL},
+                                           {slave.get(), FRAME_KIND_PREVIEW},
+                                           {master.get(), FRAME_KIND_PREVIEW},
+                                           {slave.get(), FRAME_KIND_STILL}}) {
+            const bool dark = kind == FRAME_KIND_STILL;
+            weight = 0;
+            camera->Send(
+                [&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = camera == master.get();
+                    meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+                    meta.ae.integrationTimeUs = dark ? 2500 : 10'000;
+                },
+                kind);
+            camera->Receive();
+            EXPECT_EQ(weight, dark ? 4 * 436u : 436u) << camera->ch;
+        }
+    });
+}
+
 TEST_F(AlgoFrames, TheCurvesTakeOnlySoMuchOfTheIspsGainAsTheyWereMadeFor) {
     with_channel([&](AlgoChannel& channel) {
         const auto split_for = [&](float softGain) {
