@@ -186,7 +186,8 @@ struct LtmState {
     u32 prevFrame = 0;               ///< whose statistics the tables in use were made from
     u32 frameDistance = 0;           ///< and how long ago that was
     float msExposureProduct[2] = {}; ///< a master's, for its slaves: of previews, of stills
-    u16 goc1Gain = 256;
+    float linearGain = 1;            ///< the block's own
+    u16 goc1Gain = 256;              ///< of the stage behind it
 };
 
 struct NoiClrStream {

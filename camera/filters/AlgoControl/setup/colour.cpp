@@ -1,6 +1,7 @@
 // The colour matrix, the tone curve, the conversion to luma and chroma, and the merge of a
 // side-by-side picture with its fine band.
 
+#include "arch/saturate.h"
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/records/exposure/plans.h"
@@ -144,7 +145,7 @@ void FrameSetup::SBMSetup() {
     block.HPPBypass(!d.dmaEnable[DMA_HPP_GRID]);
 }
 
-/// The fine band has passed none of the curves, so it gets their slope as a gain.
+/// The fine band has passed none of the curves and gains, so it gets their slope as a gain.
 void FrameSetup::HPPGridMake(CBuffer& grid) {
     constexpr u8 columns = 8, rows = 6;
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
@@ -168,6 +169,9 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
     auto& [before, behind] = drv.scratch.curves;
     drv.cfgDb.AccessTable(TABLE_NOISE_GAMMA2, before, 257, 0, 0, false);
     drv.cfgDb.AccessTable(TABLE_GAMMA, behind, 257, 0, 0, false);
+    u16 gains_behind[3] = {4096};
+    if (!noi.goc1Bypass) block.GOC1GainsGet(gains_behind);
+    const float tone_gain = block.IsLTMBypass() ? 1 : ltm.linearGain;
     const AlgoMisc::sCalcHPPGridLutConfig config = {
         .gridWidth = columns,
         .gridHeight = rows,
@@ -175,7 +179,7 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
         .ltmStride = columns * sizeof(under[0]),
         .curveA = noi.gamma2Bypass ? nullptr : before,
         .curveB = block.IsGammaBypass() ? nullptr : behind,
-        .strength = noi.goc1Bypass ? 4096u : 16u * ltm.goc1Gain};
+        .strength = arch::saturate<u32>(tone_gain * gains_behind[0])};
     SETUP_MESSAGE(level,
                   " HPPGridConfig:ch=%ld, frame=%d, GridSizeX=%d, GridSizeY=%d, ltmGridBuf=%p",
                   d.channel, meta.frameCount, columns, rows, tones);

@@ -177,6 +177,7 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
+    ltm.linearGain = linear;
     const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * linear)};
     block.LTMLinFiltCoeffSet(taps.data());
     SETUP_MESSAGE(level, " LTM fc=%i,eit=%llu,sftGn=%.3f,expRat=%.3f", ltm.prevFrame,

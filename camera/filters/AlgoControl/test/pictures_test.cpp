@@ -614,6 +614,22 @@ TEST_F(AlgoPictures, WithMatricesEachColourOfTheGainGridHasItsCellsCurve) {
     });
 }
 
+TEST_F(AlgoPictures, TheFineBandGetsToneMappingsGainLikeTheRestOfThePicture) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto fine_gain = [&](std::uint16_t gain) {
+            channel.Process(
+                [gain](sMetaData& meta) {
+                    meta.ae.gainDigi = gain;
+                    meta.ae.gainAnalog = std::uint16_t(1024 * 256 / gain); // as much noise
+                },
+                FRAME_KIND_STILL);
+            return double(fine_gains(channel, 0)[24]);
+        };
+        const double plain = fine_gain(256);
+        EXPECT_NEAR(fine_gain(512) / plain, 2, 0.3);
+    });
+}
+
 TEST_F(AlgoPictures, TheFineBandsGainsLieWhereTheTonesDoThatASlaveTakesFromItsMaster) {
     with_pipeline([&](Pipeline& pipeline) {
         AlgoChannel wide(pipeline, 0), tele(pipeline, 1);
