@@ -178,9 +178,11 @@ void AWBChannel::Process() {
     TracePoint(KTRACE_EVENT_B_AWB);
     // A flash, a hold, the frame after either and a change of master always bring news.
     const bool news = awb_event_of(meta) != EV_AWB_FLASHOFF || updateSuspended;
-    // What the host has tapped is approached in steps, each of which counts as stable.
+    // What the host has tapped is approached in steps, each of which counts as stable. Colours that
+    // it sets by hand may change with any frame.
+    const eAWBScheme scheme = core.GetScheme();
     const bool rests = !std::exchange(lastHadNews, news) && !news && !meta.proc.masterSwitched &&
-                       core.GetScheme() != AWB_SCHEME_TAP_TO_WB;
+                       scheme != AWB_SCHEME_TAP_TO_WB && scheme != AWB_SCHEME_MANUAL_WB;
     const bool skipped = suspendUponAEStable && core.GetStability() && meta.ae.isStable && rests;
     if (!skipped) core.Process(meta);
     if (plainLED && preflashRunsLeft == preflashRunCount[0]) ProjectFlashWP();

@@ -233,6 +233,9 @@ TEST_F(WhiteBalanceFilter, AtRestItStillDoesWhatTheHostWants) {
         bool stable = false;
         it.filter.StableGet(0, &stable);
         EXPECT_TRUE(stable);
+        const sCAWBManualCCT next = {4000, 7};
+        it.filter.ManualCCTSet(0, &next, true);
+        EXPECT_EQ(it.frames(1).cct, 4000u);
 
         it.scene.kelvin = 6500;
         it.filter.SchemeSet(0, AWB_SCHEME_TAP_TO_WB);
