@@ -18,11 +18,15 @@ bool CAWBAFE::ComputeAWBGains(u16 sceneLux, u32 analogGain) {
         const Point& applied = balance.wpApplied;
         std::optional<Point> next = limited_step(tuning, applied, estimate, light.frameRate);
         if (tuning.temporalCoherenceEnable) {
-            // It shortens the step. Whether the white is near is judged without it.
+            // It can only shorten the step. Whether the white is near is judged without it.
             const Point filtered = histogram.coherence.TemporalCoherenceGainFiltering(
                 histogram.chromaHist, lux, applied, estimate);
+            const auto nearer = [](float from, float a, float b) {
+                return std::abs(a - from) < std::abs(b - from) ? a : b;
+            };
             if (next)
-                next = limited_step(tuning, applied, filtered, light.frameRate).value_or(filtered);
+                next = Point{nearer(applied.x, next->x, filtered.x),
+                             nearer(applied.y, next->y, filtered.y)};
         }
         if (!next) return true;
         estimate = *next;

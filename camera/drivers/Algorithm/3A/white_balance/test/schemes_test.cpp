@@ -195,7 +195,13 @@ TEST_F(WhiteBalance, TheCoherenceFilterSlowsTheWayToANewWhiteButArrives) {
     Run();
     EXPECT_GT(host.relEntropyQ12, 2000u);
     EXPECT_GT(White().x, before.x);
-    Run(600);
+    float longest = 0;
+    for (int frame = 0; frame < 600; ++frame) {
+        const float last = White().x;
+        Run();
+        longest = std::max(longest, std::abs(White().x - last));
+    }
+    EXPECT_LE(longest, 0.126f) << "as without the filter";
     EXPECT_LT(gain_error(result, lamps[0]), 0.08f);
 }
 
