@@ -220,13 +220,21 @@ std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
         PeriodSet(ch, ch == preview || ch == flashCam || focuses || litForBoth);
     }
 
-    // Where statistics are taken from memory, the history matches the colours.
     const Stub &leader = Camera(flashCam), &follower = Camera(1 - flashCam);
-    if (leader.streaming && follower.streaming &&
-        leader.StreamingMode() != STREAMING_MODE_SIF_DMA &&
-        follower.StreamingMode() != STREAMING_MODE_SIF_DMA) {
-        leader.currSetting->awb.carriedWB.isMatchedSlave = 0;
-        match_to_master(*follower.currSetting, leader.currSetting->awb);
+    if (leader.streaming && follower.streaming) {
+        // Its shading goes by this light, not by the one in which it last led.
+        if (const sSlaveCameraAWBParam& match = leader.currSetting->awb.slaves[1 - flashCam];
+            match.valid) {
+            ic::u32* const light = follower.currSetting->awb.chromaticity;
+            light[0] = arch::saturate<ic::u32>(match.rgLogRatio * 4096);
+            light[1] = arch::saturate<ic::u32>(match.bgLogRatio * 4096);
+        }
+        // Where statistics are taken from memory, the history matches the colours.
+        if (leader.StreamingMode() != STREAMING_MODE_SIF_DMA &&
+            follower.StreamingMode() != STREAMING_MODE_SIF_DMA) {
+            leader.currSetting->awb.carriedWB.isMatchedSlave = 0;
+            match_to_master(*follower.currSetting, leader.currSetting->awb);
+        }
     }
     if (Camera(0).IsRunning() && Camera(1).IsRunning()) MasterSlaveSyncForAF(reference);
     return reference;
