@@ -148,6 +148,7 @@ void AEChannel::ChannelCleanUp() {
     if (lock && manualRequest) lock->byHand = manualRequest; // for the next stream
     manualRequest.reset();
     lockPending = restorePending = restoreQueued = bracketingActive = false;
+    if (Flashes()) pCAE->RestoreAEParams(pCAE->AmbientParams()); // a lock may follow
     pCAE->Reset();
     BiasRestore();
     Post(EV_AE_STOP);

@@ -249,12 +249,13 @@ void live(const chip::Story& story, chip::Sight& sight) {
 }
 
 TEST(ExposureStories, EndAsTheHostHasOrdered) {
-    EXPECT_EQ((chip::Histories{"EXPOSURE", invent, live, true}.judge(
-                  {"bias 2, prepare, lock", "lock, hand 2000 512, stop",
-                   "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
-                   "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
-                   "frames 3, unlock, prepare, rest, start, burst"})),
-              0u);
+    EXPECT_EQ(
+        (chip::Histories{"EXPOSURE", invent, live, true}.judge(
+            {"bias 2, prepare, lock", "flash 1, frames 8, stop, lock", "lock, hand 2000 512, stop",
+             "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
+             "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
+             "frames 3, unlock, prepare, rest, start, burst"})),
+        0u);
 }
 
 } // namespace
