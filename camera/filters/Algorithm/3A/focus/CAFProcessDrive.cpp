@@ -237,6 +237,7 @@ void CAFProcess::DriveSlave() {
     stream.singleRoiType = core.GetSingleAFRoiType();
     if (stream.counter == 0) CatchUp();
     if (state.Paired().Searches()) slave.frames = 0; // there will be another place
+    if (slave.frames == 0) slave.astray |= core.HasFollowed();
     // The first frame after the master's end doesn't know yet where that has been. A burst's or a
     // flash's photographs would be taken amid the search.
     const bool due = !RestsForBracket() && slave.task == Slave::search && ++slave.frames >= 2;

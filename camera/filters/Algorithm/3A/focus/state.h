@@ -96,7 +96,7 @@ struct Slave {
     u32 frames = 0;         ///< since a search was asked for
     bool searching = false; ///< near the master's focus, if the lens knows where it is
     PositionList saved;     ///< then the camera's own
-    bool astray = false;    ///< a search that was cut off has left the lens where it just was
+    bool astray = false;    ///< no search has found the place where the lens is
 };
 
 /// What becomes of the hint's decisions.

@@ -1479,7 +1479,11 @@ constexpr Happening pauses[] = {
      false, true},
     {"a flash's search",
      [](AFStation& it) {
-         flash_pair(it);
+         it.write(0x736, 1);
+         it.tele.meta.focusSync.position[0] = 1000 + 2 * 100;
+         it.pass(6);
+         it.tele.path.clear();
+         flash_pair(it); // its light shows the subject elsewhere
          for (int frame = 0; frame < 20; ++frame) {
              it.tele.meta.focusSync.position[0] = 1000 + 2 * it.wide.lens();
              it.pass();
