@@ -109,12 +109,13 @@ void CAFProcess::TakeResults() {
         DropOldPhase();
     // Before the target is smoothed, which begins from where the lens is.
     if (MayFocusContinuously() && !BeforeBracket() && !pdaf.marginal && state.phase.active &&
-        pdaf.status == Status::TRACKING && !stream.bInFlash && core.IsOneShotFocusInProcess())
+        pdaf.status == Status::TRACKING && PhaseHasMeasured() && !stream.bInFlash &&
+        core.IsOneShotFocusInProcess())
         Abort();
     // What was measured while the lens moved is off by its way, and later targets would be smoothed
     // with that: the lens would leave where it has just arrived. A result that lets the smoothing
     // begin anew has measured nothing, and counts at once.
-    if (LensReady() || pdaf.rateFactor < 0) core.UpdatePDAF(pdaf);
+    if (LensReady() || !PhaseHasMeasured()) core.UpdatePDAF(pdaf);
     std::ranges::copy(pdaf.afeWindow, out.afeWindow);
     out.afeVerticalMode = pdaf.afeVerticalMode;
     out.pdafControlFlag = pdaf.controlFlag;

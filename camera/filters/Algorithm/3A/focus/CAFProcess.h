@@ -93,6 +93,8 @@ class CAFProcess {
     bool MayFocusContinuously() const { return wishes.continuous && !RestsForBracket(); }
     /// No search starts: the host holds the lens, or a flash is near.
     bool SearchesWait() const { return Flashes() || all.hold.frames != 0 || all.updateSuspended; }
+    /// What phase detection had found before it rested is no answer yet.
+    bool PhaseHasMeasured() const { return pdaf.rateFactor >= 0; }
     /// The last move that was asked for has been made.
     bool MoveApplied() const {
         return (applied.request & applied.status) == 0 && applied.counter == stream.counter;

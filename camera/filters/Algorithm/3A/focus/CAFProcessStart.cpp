@@ -152,8 +152,8 @@ void CAFProcess::TimeFocusNow() {
         request.pending = false;
         restart = true;
     }
-    if (request.timing &&
-        (stream.trigger || state.PhaseLeads() || (pdaf.muteFocusHint && !request.pending)))
+    if (request.timing && (stream.trigger || (state.PhaseLeads() && PhaseHasMeasured()) ||
+                           (pdaf.muteFocusHint && !request.pending)))
         request.timing = request.pending = false;
 
     const bool unaided = !wishes.focusNow.focusPixelsEnable || !state.phase.active;
@@ -298,7 +298,7 @@ void CAFProcess::Start() {
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
     if (state.PhaseLeads()) {
-        stream.oneShotAsked = false;
+        if (PhaseHasMeasured()) stream.oneShotAsked = false;
     } else if (!searches && !SearchesWait() && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
         state.request.pending = false;

@@ -1038,7 +1038,7 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
 }
 
 TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
-    with_station([](AFStation& it) {
+    const auto take_lead = [](AFStation& it, bool finds) {
         make_pair(it, {10, 70, 0});
         it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
@@ -1050,10 +1050,38 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
         std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
         it.tele.path.clear();
         it.pass(); // it has rested until now
-        it.tele.expect_phase(Status::TRACKING, 14);
+        CPDAFResult& old = it.tele.expect_phase(Status::TRACKING, 200);
+        old.rateFactor = -1;
+        old.marginal = 1;
+        it.pass();
+        it.tele.expect_phase(finds ? Status::TRACKING : Status::NO_DATA, 14);
         it.pass(100);
-        EXPECT_THAT(it.tele.path, testing::Each(testing::AllOf(testing::Ge(10), testing::Le(14))));
-        EXPECT_EQ(it.tele.lens(), 14);
+        if (finds) {
+            EXPECT_THAT(it.tele.path,
+                        testing::Each(testing::AllOf(testing::Ge(10), testing::Le(14))));
+        }
+        EXPECT_NEAR(it.tele.lens(), 14, finds ? 0 : 2);
+    };
+    run([&] {
+        for (const bool finds : {true, false})
+            take_lead(*std::make_unique<AFStation>(), finds);
+    });
+}
+
+TEST_F(FocusFilter, WhatPhaseDetectionFoundBeforeItRestedAnswersNoHint) {
+    with_station([](AFStation& it) {
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        for (const int searched : {0, 3}) {
+            const float subject = searched != 0 ? 200 : 60;
+            it.wide.scene.Place({subject});
+            it.filter->FocusHint(0);
+            it.pass(searched);
+            it.wide.expect_phase(Status::TRACKING, 100).rateFactor = -1;
+            it.pass();
+            it.wide.expect_phase(Status::NO_DATA);
+            it.pass(60);
+            EXPECT_NEAR(it.wide.lens(), subject, 2);
+        }
     });
 }
 
