@@ -298,7 +298,7 @@ void CAFProcess::Start() {
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
     if (state.PhaseLeads()) {
-        if (PhaseHasMeasured()) stream.oneShotAsked = false;
+        if (PhaseHasMeasured()) stream.oneShotAsked = state.hinting.received = false;
     } else if (!searches && !SearchesWait() && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
         state.request.pending = false;

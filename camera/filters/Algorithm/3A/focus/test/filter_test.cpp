@@ -1279,6 +1279,27 @@ TEST_F(FocusFilter, ThePreviewMastersHintStartsItsPartnersSearchToo) {
     });
 }
 
+TEST_F(FocusFilter, APartnersSearchIsNoReasonForOneWherePhaseDetectionLeads) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        make_pair(it, {});
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        CPDAFResult& phase = it.tele.expect_phase(Status::TRACKING, 170);
+        it.wide.scene.Place({200});
+        it.tele.scene.Place({170});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        it.pass(50);
+        EXPECT_EQ(it.tele.lens(), 170);
+        it.tele.path.clear();
+        phase.status = Status::NO_DATA;
+        it.pass();
+        phase.status = Status::TRACKING;
+        it.pass(20);
+        EXPECT_THAT(it.tele.path, testing::IsEmpty());
+    });
+}
+
 template <typename T>
 T at(std::span<const std::byte> section, std::size_t offset) {
     return camera::load<T>(&section[offset]);
