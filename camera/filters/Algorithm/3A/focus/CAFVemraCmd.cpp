@@ -157,7 +157,7 @@ void CmdFocusHint(State& it) {
         if (!guided) camera.AskForSearch();
     };
     hint(it.Lead());
-    if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired());
+    if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired().Lead());
 }
 
 bool CmdFocusNow(State& asked, const sAFFocusNow& command) {

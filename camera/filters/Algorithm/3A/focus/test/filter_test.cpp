@@ -1300,6 +1300,24 @@ TEST_F(FocusFilter, APartnersSearchIsNoReasonForOneWherePhaseDetectionLeads) {
     });
 }
 
+TEST_F(FocusFilter, AHintForBothIsOneSearchOfTheMasterThatTheOtherFollows) {
+    with_station([](AFStation& it) {
+        make_pair(it, {190, 220, 170});
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+        it.write(0x738, 1);
+        for (const std::size_t ch : {0, 1})
+            it.filter->ContinuousFocusEnable(ch, true, AF_CONTINUOUS_ONE_SHOT);
+        it.pass(2);
+        it.filter->FocusHint(0);
+        unsigned searches = 0;
+        for (int frame = 0; frame < 60; ++frame) {
+            it.pass();
+            searches += it.wide.result.done != 0;
+        }
+        EXPECT_EQ(searches, 1u);
+    });
+}
+
 template <typename T>
 T at(std::span<const std::byte> section, std::size_t offset) {
     return camera::load<T>(&section[offset]);
