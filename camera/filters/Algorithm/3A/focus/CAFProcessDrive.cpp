@@ -46,6 +46,7 @@ void CAFProcess::Drive() {
     const bool guided = MayFocusContinuously() && state.phase.active;
     stream.singleRoiType = AF_ROI_UNKNOWN;
     if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
+        PhaseHasMeasured() &&
         std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
         Abort();
         stream.flashFocusDone = false;

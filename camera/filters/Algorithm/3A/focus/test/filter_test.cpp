@@ -1070,18 +1070,22 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
 
 TEST_F(FocusFilter, WhatPhaseDetectionFoundBeforeItRestedAnswersNoHint) {
     with_station([](AFStation& it) {
-        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
-        for (const int searched : {0, 3}) {
-            const float subject = searched != 0 ? 200 : 60;
-            it.wide.scene.Place({subject});
-            it.filter->FocusHint(0);
-            it.pass(searched);
-            it.wide.expect_phase(Status::TRACKING, 100).rateFactor = -1;
-            it.pass();
-            it.wide.expect_phase(Status::NO_DATA);
-            it.pass(60);
-            EXPECT_NEAR(it.wide.lens(), subject, 2);
-        }
+        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+            for (const int searched : {0, 3}) {
+                SCOPED_TRACE(testing::Message() << "mode " << +mode << " after " << searched);
+                const float subject = searched != 0 ? 200 : 60;
+                it.filter->ContinuousFocusEnable(0, true, mode);
+                it.wide.scene.Place({subject});
+                it.filter->FocusHint(0);
+                it.pass(searched);
+                CPDAFResult& old = it.wide.expect_phase(Status::TRACKING, 100);
+                old.focusPosGoal = 100;
+                old.rateFactor = -1;
+                it.pass();
+                it.wide.expect_phase(Status::NO_DATA);
+                it.pass(60);
+                EXPECT_NEAR(it.wide.lens(), subject, 2);
+            }
     });
 }
 
