@@ -322,7 +322,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     // What the next frames have to do for the host.
     bool lockPending = false; ///< its sender waits for the last result to show
     std::optional<CAEManualExposureGainSet> manualRequest; ///< comes into force under a lock
-    u32 biasTransition = 0;
+    u32 biasTransition = 0xDEADBEEF;
 
     // Flash.
     Runs runsLeft = {};

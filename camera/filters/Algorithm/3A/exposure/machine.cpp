@@ -141,6 +141,7 @@ void AEChannel::Start() {
 
 void AEChannel::ChannelCleanUp() {
     if (State() == STATE_AE_BRACKETING) DropTell();
+    if (!stopped) biasTransition = 0xDEADBEEF; // one that is set at rest is for the next stream
     stopped = masterCam = true;
     owner.AutoResume(1u << ch, false);
     owner.EndWait(*this, false);

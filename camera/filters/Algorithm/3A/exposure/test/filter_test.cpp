@@ -244,6 +244,7 @@ TEST_F(ExposureFilter, ABiasThatIsSetUnderALockOutlivesWhatIsMeasuredWithoutIt) 
         it.Flash(FlashPhase::off, 0);
         it.Start();
         EXPECT_NEAR(it.Frames(8), 400, 16);
+        EXPECT_EQ(it.result.exposureBiasId, 0xDEADBEEF) << "that was the last stream's";
         EXPECT_NEAR(biased(256), 200, 8);
     });
 }
