@@ -210,6 +210,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     }
     bool NumberHasCome();
     static bool IsPlayable(const Legacy::Plan& plan, const Legacy::Exposures& exposures);
+    void HeldRestore();
     /// The frame's measurements, and no request.
     void ReportOnly();
     void PostResult();
@@ -258,7 +259,6 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
         return {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi};
     }
     bool IsSetByHost();
-    void HeldRestore();
     /// Whether the host has asked for another exposure under a lock.
     bool IsDue() const {
         return lock && owner.autoResumeMask_ == 0 && (biasPending || manualRequest);

@@ -68,7 +68,10 @@ void AEChannelIR::ProcessRepeatSequence() {
     if (ordered && NumberHasCome()) {
         pCAE->SetProjectorRepeatSequence(*ordered, result, frame->hostAE, frame->meta);
         played = *std::exchange(ordered, {});
-        if (Repeats()) AEChannel::CoreModeSet(operationMode = eAEMode{ir_mode_follow});
+        if (Repeats())
+            AEChannel::CoreModeSet(operationMode = eAEMode{ir_mode_follow});
+        else
+            HeldRestore(); // the sensor keeps that of the last pattern
         result.counter = updatesSent += played.repeatCount;
         result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;
     } else {

@@ -117,6 +117,7 @@ struct Station {
         if (one.updateFlags & AE_REQUEST_INFRARED) one.strobePattern = result.ir.pattern;
         const bool repeats = result.aeMode == AE_UPDATE_IR_REPEAT;
         if (repeats) one.strobePattern = result.ir.irStrobe[0];
+        if (result.aeMode == AE_UPDATE_IR_CANCEL) one.updateFlags = AE_REQUEST_INFRARED;
         const bool bracket = result.bracketFrameCount != 0 && result.flashUpdate == 0 && !repeats;
         if (!bracket) return scene.Request(one);
 

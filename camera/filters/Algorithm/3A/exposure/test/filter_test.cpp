@@ -1387,6 +1387,23 @@ TEST_F(ExposureFilter, AProjectorSequenceLastsUntilItIsCancelled) {
     });
 }
 
+TEST_F(ExposureFilter, ALockedExposureComesBackBehindAProjectorSequence) {
+    with<InfraredStation>(700, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams lit = {2, 0, 0, {3, 5}}, none = {};
+        auto& shown = it.scene.meta.ae;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        const u32 held = shown.exposure;
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true), 0);
+        it.Frames(8);
+        shown.exposure = SmallScene::pixel_clock / 340; // the dots', with the flood's number
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &none, true), 0);
+        it.Frames(12);
+        EXPECT_EQ(shown.strobePattern, exposure::strobe_dark);
+        EXPECT_NEAR(shown.exposure, held, held / 100);
+    });
+}
+
 TEST_F(ExposureFilter, ACancelThatIsRepeatedWaitsNoLongerForALostResult) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr sAEProjectorRepeatSequenceParams dots = {1, 0, 0, {5}}, none = {};
