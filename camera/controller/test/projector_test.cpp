@@ -51,13 +51,6 @@ struct ObedientProjector : WholeCamera {
     bool play(const Programme& it) {
         return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>(it) && set<CISP_CMD_CH_PROJECTOR_ON>(1);
     }
-    bool light_by_hand() {
-        sCIspCmdChAEIntegrationGainProjectorSet exposure;
-        exposure.time = 2940;
-        exposure.analogGain = exposure.ispGain = exposure.digitalGain = 256;
-        std::memcpy(&exposure.projectorMode, &fenwa::modes[1], sizeof(ProjectorMode));
-        return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET>(exposure);
-    }
     unsigned pulses_in(unsigned milliseconds) {
         const unsigned before = depth.projector.lasers.laser.pulses;
         pass(milliseconds);
@@ -191,43 +184,6 @@ TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the stream behind that";
 }
 
-TEST_F(ObedientProjector, KeepsTheLightOfAnExposureByHandBehindABurst) {
-    constexpr unsigned a_while = 300; // milliseconds
-    const auto light = [&] {
-        ASSERT_TRUE(light_by_hand());
-        pass(a_while);
-        ASSERT_GT(pulses_in(a_while), 0u);
-    };
-    system.board.scene().light.lux = 2000;
-    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_START>() && tell<CISP_CMD_CH_KVZ_STOP>());
-    pass(a_while);
-    ASSERT_TRUE(tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>());
-    light();
-    ASSERT_TRUE(tell<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>({.count = 3}));
-    pass(a_while);
-    EXPECT_GT(pulses_in(a_while), 0u) << "behind a burst";
-    light();
-    ASSERT_TRUE(tell<CISP_CMD_CH_AE_STOP>());
-    pass(a_while);
-    EXPECT_GT(pulses_in(a_while), 0u) << "without exposure control";
-    ASSERT_TRUE(tell<CISP_CMD_CH_PROJECTOR_OFF>());
-    pass(a_while);
-    EXPECT_EQ(pulses_in(a_while), 0u) << "behind its end";
-}
-
-TEST_F(ObedientProjector, GoesOutWithItsSequenceThoughAnExposureByHandHasCome) {
-    system.board.scene().light.lux = 2000;
-    for (const unsigned later : {0, 10, 20, 40, 100}) {
-        ASSERT_TRUE(depth.light({flood, dark}));
-        pass(200);
-        light_by_hand();
-        pass(later);
-        ASSERT_TRUE(tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>());
-        pass(200);
-        EXPECT_EQ(pulses_in(200), 0u) << later;
-    }
-}
-
 /// The sensor's exposure is the pulse, and its driver knows nothing of such a write.
 TEST_F(ObedientProjector, StaysDarkUnderASensorThatItsHostHasWrittenTo) {
     constexpr unsigned a_while = 300; // milliseconds
@@ -358,6 +314,10 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     using chip::calibration::sparse_references;
     constexpr unsigned a_while = 200; // milliseconds
     constexpr unsigned fewest = 10;   // frames
+    sCIspCmdChAEIntegrationGainProjectorSet exposure;
+    exposure.time = 2940;
+    exposure.analogGain = exposure.ispGain = exposure.digitalGain = 256;
+    std::memcpy(&exposure.projectorMode, &fenwa::modes[1], sizeof(ProjectorMode));
     const auto programme = [&] { return play({.pattern = {0, 1}}); };
     const auto off = [&] { return tell<CISP_CMD_CH_PROJECTOR_OFF>(); };
     const struct {
@@ -367,7 +327,8 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
         {"its host's programme", programme, off},
         {"one that an empty one ends", programme,
          [&] { return tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>(); }},
-        {"its host's exposure", [&] { return light_by_hand(); }, off},
+        {"its host's exposure",
+         [&] { return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET>(exposure); }, off},
     };
     const auto measured_in = [&](unsigned milliseconds) {
         measured = 0;

@@ -42,14 +42,11 @@ void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bo
     queue.UpdatePut(falling);
 }
 
-/// Behind all that is asked for already. A light that the host has set by hand isn't exposure
-/// control's to end, but a sequence's last pattern would stay in its place.
+/// Behind all that is asked for already.
 void CImageCaptureAbrin::ProjectorDarken() {
     if (currSetting == nullptr || hProjector == nullptr) return;
     if (exposure.irUpdateQueue.UpdateQueueSize() != 0)
         AERepeatingIRLeadingEntries(ManualUpdateBegin(), true);
-    else if (exposure.lightIsHosts)
-        return;
     hProjector->Forget(); // or the next frame's pattern would stay
     AeNumberShow(AE_REQUEST_INFRARED);
 }

@@ -1228,7 +1228,7 @@ TEST_F(LitPair, ItsHostsLightStaysUntilSomebodyAsksForAnother) {
                      write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
                  }},
                 {"lit burst", 0, [&] { burst(true); }},
-                {"darkness", 300, [&] { infrared.say({capture_message::darkness}); }},
+                {"darkness", 0, [&] { infrared.say({capture_message::darkness}); }},
                 {"dark mode in its own burst's frame", 0,
                  [&] {
                      for (const int later : {0, 10, 20, 30}) {
