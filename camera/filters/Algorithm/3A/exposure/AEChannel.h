@@ -138,8 +138,12 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void CmdExposureBiasSet(u16 bias, u32 transition);
     bool CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain, u32 frameRate,
                             u32 tag);
-    void CmdIntegrationTimeSet(u32 time);
-    void CmdGainSet(u16 gain);
+    void CmdIntegrationTimeSet(u32 time) {
+        pCAE->SetIntegrationTime(time, stopped);
+        setByHand = stopped;
+        if (lock) biasPending = false; // it would replace what the host has set since
+        if (stopped && lock) lock->byHand.reset();
+    }
     void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
     void CmdOperationModeGet(eAEMode& mode) const;
     bool CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock);

@@ -79,7 +79,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&CAEAFE::GetAGC>(base::AGCGet),
         Row<&CAEAFE::SetManualMode>(base::ManualModeSet),
         Row<&Channel::CmdIntegrationTimeSet>(base::IntegrationTimeSet),
-        Row<&Channel::CmdGainSet>(base::GainSet),
+        Row<&CAEAFE::SetGain>(base::GainSet),
         Row<&Channel::CmdExposureGainSet>(base::ManualExposureGainSet),
         Row<&Channel::CmdOperationModeSet>(base::OperationModeSet),
         Row<&Channel::CmdOperationModeGet>(base::OperationModeGet),
@@ -287,33 +287,6 @@ bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16
     AE_REQUIRE(time != 0 && analogGain != 0);
     manualRequest = {time, analogGain, sensorGain, ispGain, frameRate, tag};
     return true;
-}
-
-/// Under a lock, what is still to be sent would replace what the host has set since.
-void AEChannel::CmdIntegrationTimeSet(u32 time) {
-    pCAE->SetIntegrationTime(time, stopped);
-    setByHand = stopped;
-    if (!lock || time == 0) return;
-    if (stopped) lock->byHand.reset();
-    // A new stream's sensor hasn't got the held gain yet.
-    const EITUpdateParams& held = lock->held.set;
-    if (std::exchange(biasPending, false) && !stopped && !lastFrame && held.analogGain != 0)
-        manualRequest = {time, held.analogGain, unity, held.digitalGain, 0, 0};
-    if (!manualRequest) return;
-    manualRequest->integrationTime = time;
-    manualRequest->frameRate = 0; // it may be too fast for that time
-}
-
-void AEChannel::CmdGainSet(u16 gain) {
-    pCAE->SetGain(gain);
-    if (gain == 0) return;
-    if (manualRequest) {
-        manualRequest->analogGain = gain;
-        manualRequest->sensorDigitalGain = manualRequest->digitalGain = unity;
-    } else if (lock && biasPending && !stopped && !lastFrame) { // for a time that follows
-        lock->held.set.analogGain = gain;
-        lock->held.set.digitalGain = unity;
-    }
 }
 
 // --- settings ------------------------------------------------------------------------------------

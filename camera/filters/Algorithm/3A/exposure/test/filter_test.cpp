@@ -323,35 +323,6 @@ TEST_F(ExposureFilter, BiasesCountFromAnExposureThatIsSetByHandAtRest) {
     });
 }
 
-TEST_F(ExposureFilter, WhatIsSetAheadOfTheFirstFrameChangesJustThatOfALock) {
-    with<RearStation>(20, [](RearStation& it) {
-        constexpr u32 us = SmallScene::pixel_clock / 1'000'000;
-        constexpr u16 gain = 300;
-        enum { timeAlone, gainFirst, timeFirst };
-        sAEMetaData& ae = it.scene.meta.ae;
-        it.Frames(30);
-        ASSERT_EQ(Asker(it, lock).answer, 0);
-        for (const bool byHand : {false, true})
-            for (const int order : {timeAlone, gainFirst, timeFirst}) {
-                if (byHand) it.filter.ManualExposureGainSet(it.ch, 2000, 700, 256, 256, 0, 0, true);
-                it.Frames(8);
-                const u32 held = u32{ae.gainAnalog} * ae.gainDigi >> 8;
-                it.Stop();
-                it.Start();
-                ae.gainAnalog = order == timeAlone ? 256 : gain;
-                ae.gainDigi = 256;
-                ae.exposure = 4000 * us;
-                if (order == gainFirst) it.filter.GainSet(it.ch, gain, true);
-                it.filter.IntegrationTimeSet(it.ch, 4000, true);
-                if (order == timeFirst) it.filter.GainSet(it.ch, gain, true);
-                it.Frames(8);
-                EXPECT_NEAR(ae.exposure, 4000 * us, 40 * us) << byHand << order;
-                EXPECT_NEAR(ae.gainAnalog * ae.gainDigi >> 8, order == timeAlone ? held : gain, 4)
-                    << byHand << order;
-            }
-    });
-}
-
 TEST_F(ExposureFilter, AFlashUnderWayKeepsWhatItWasAnnouncedWith) {
     with<RearStation>(20, [](RearStation& it) {
         constexpr sAEFlashManualExposure manual = {1, 0, 0, 0, 0};
