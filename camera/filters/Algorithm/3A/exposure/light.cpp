@@ -46,9 +46,11 @@ bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams
     return true;
 }
 
-/// An identification that goes on has its light again.
+/// An identification that goes on has its light again, and a lock its exposure: a cancel leaves the
+/// sensor that of the last pattern.
 void AEChannelIR::SequenceEnd() {
     played = {};
+    HeldRestore();
     operationMode = eAEMode{ir_mode_unlit};
     if (KVZState() == kvz::OFF) usualMode = operationMode;
     AEChannel::CoreModeSet(usualMode);
@@ -68,10 +70,7 @@ void AEChannelIR::ProcessRepeatSequence() {
     if (ordered && NumberHasCome()) {
         pCAE->SetProjectorRepeatSequence(*ordered, result, frame->hostAE, frame->meta);
         played = *std::exchange(ordered, {});
-        if (Repeats())
-            AEChannel::CoreModeSet(operationMode = eAEMode{ir_mode_follow});
-        else
-            HeldRestore(); // the sensor keeps that of the last pattern
+        if (Repeats()) AEChannel::CoreModeSet(operationMode = eAEMode{ir_mode_follow});
         result.counter = updatesSent += played.repeatCount;
         result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;
     } else {

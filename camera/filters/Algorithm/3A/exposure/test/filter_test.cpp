@@ -1364,14 +1364,21 @@ TEST_F(ExposureFilter, ALockedExposureComesBackBehindAProjectorSequence) {
         auto& shown = it.scene.meta.ae;
         it.Frames(20);
         ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
-        const u32 held = shown.exposure;
-        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true), 0);
-        it.Frames(8);
-        shown.exposure = SmallScene::pixel_clock / 340; // the dots', with the flood's number
-        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &none, true), 0);
-        it.Frames(12);
-        EXPECT_EQ(shown.strobePattern, exposure::strobe_dark);
-        EXPECT_NEAR(shown.exposure, held, held / 100);
+        const u32 held = shown.exposure, later = held / 2;
+        for (const bool setBehind : {false, true}) {
+            ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true), 0);
+            it.Frames(8);
+            shown.exposure = SmallScene::pixel_clock / 340; // the dots', with the flood's number
+            ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &none, true), 0);
+            if (setBehind) { // by the host, past exposure control
+                shown.exposure = later;
+                it.filter.IntegrationTimeSet(it.ch, later / (SmallScene::pixel_clock / 1'000'000),
+                                             true);
+            }
+            it.Frames(12);
+            EXPECT_EQ(shown.strobePattern, exposure::strobe_dark);
+            EXPECT_NEAR(shown.exposure, setBehind ? later : held, held / 100);
+        }
     });
 }
 
