@@ -73,6 +73,7 @@ void report() {
             print(of_task[task], name);
             print(longest_run[task], name, cost_of_a_run);
             print(stack, name, cost_of_stack);
+            pellum::port::sleep(1); // a burst of lines keeps the host from its pictures
         }
         print(of_interrupts, "interrupts");
         print(allocations, cost_of_allocations);
