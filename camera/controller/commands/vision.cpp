@@ -199,8 +199,20 @@ ePreviewScaler odometry_source(const sDSCChannelInfo& chDescr) {
     return ePreviewScaler{second ? 1u : ycc && !first ? chDescr.ycc : 0u};
 }
 
+/// The size of a pyramid follows its crop, which comes with the frames.
+void crops_announce(const FiskeCall& call) {
+    const sDSCChannelInfo& chDescr = call.channel;
+    if (chDescr.started) return;
+    for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1})
+        must(call.controller.hBESProc->ScalerCropSet(chDescr.id, chDescr.croppedRectScaler[output],
+                                                     output));
+    must(call.controller.hAlgoControl->ClrProcCropSet(chDescr.id, chDescr.yccCrop,
+                                                      ALGOCTRL_FLOW_VIDEO));
+}
+
 int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answer) {
     const sDSCChannelInfo& chDescr = call.channel;
+    crops_announce(call);
     const auto& graph = static_cast<const CImageFlowFiske&>(*call.controller.hFlow);
     sPyrVioOutputConfigInfo info = {};
     const int rc = call.controller.hAlgoControl->PYRVIOOutputConfig(chDescr.id, &info,

@@ -164,6 +164,21 @@ TEST_F(Odometry, TheHostIsToldOfTheOutputThatItsPicturesComeFrom) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
+    set_detail(chip::Detail::none);
+    ASSERT_TRUE(stream.configure(binned, 528, 378));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(wide, {.factor = 2 << 10}));
+    const auto told = [this] {
+        const auto it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
+        return std::pair(it.width, it.height);
+    };
+    const auto before = told();
+    ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 2));
+    next();
+    EXPECT_EQ(told(), before);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
     set_detail(chip::Detail::none);
     ASSERT_TRUE(stream.configure(binned, 528, 378));
