@@ -198,8 +198,9 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
     extra.kind = job.kind;
     extra.bRetain = job.bRetain;
     extra.bMsMbnrEn = job.bMsMbnr;
-    // A later step reads what the one before it writes.
-    extra.bWait = still ? meta.hr.on != 0 : job.msMode != MULTI_STEP_MODE_NONE && job.last();
+    // A pyramid reads what the step before it writes, and a picture its hue map.
+    const bool reads_last_step = job.last() || (job.stepId == PICTURE_STEP && meta.hr.on);
+    extra.bWait = still ? meta.hr.on != 0 : job.msMode != MULTI_STEP_MODE_NONE && reads_last_step;
 
     const auto buffer = [&](std::size_t slot, bool wanted = true) {
         return wanted ? buffer_of(entry, slot) : nullptr;

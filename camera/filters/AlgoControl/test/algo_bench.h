@@ -23,12 +23,16 @@ struct ListeningFlow : CVideoFlowFiske {
     }
     void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
                          void* extra) override {
-        if (pin % FLOWBASE_INPUT_TOT == FLOWBASE_INPUT_FRAME)
-            frames.push_back(load<sFrameExtraInfo>(extra).frameCount);
+        if (pin % FLOWBASE_INPUT_TOT == FLOWBASE_INPUT_FRAME) {
+            const auto frame = load<sFrameExtraInfo>(extra);
+            frames.push_back(frame.frameCount);
+            waits.push_back(frame.bWait);
+        }
         CVideoFlowFiske::BufferProcessor(pin, count, buffers, size, extra);
     }
     std::vector<int> heard;
     std::vector<std::uint32_t> frames;
+    std::vector<bool> waits; ///< of each frame, for the jobs before it
 };
 
 struct PlainServices {

@@ -588,6 +588,16 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     });
 }
 
+TEST_F(AlgoFrames, APictureWaitsForItsHueMapAndAPyramidForItsPicture) {
+    with_pipeline([](Pipeline& pipeline) {
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        want_pyramid_and_large_output(*channel);
+        channel->frameCount = 1;
+        channel->Process(with_hue_map);
+        EXPECT_THAT(pipeline.video.waits, ElementsAre(false, true, true));
+    });
+}
+
 TEST_F(AlgoFrames, APyramidIsMadeOfAnOutputThatIsThere) {
     int steps = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
