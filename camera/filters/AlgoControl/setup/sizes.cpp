@@ -141,7 +141,10 @@ LtmGrid FrameSetup::WholeToneGrid() const {
 void FrameSetup::ToneRegionsSet() {
     const u16 width = noi.inWidth, height = noi.inHeight;
     sLTMBlockSize& layout = noi.hith.layout;
-    if (ltm_takes(width, height)) layout = GetLTMBlockSize(width, height);
+    if (ltm_takes(width, height))
+        layout = GetLTMBlockSize(width, height);
+    else if (frame.video() && !frame.from_memory())
+        noi.ltm.ltmBuf.Release(); // no others would come, and these were made for larger pictures
 
     CISPCLRProcDrvFiske& colour = drv.hClrDrv;
     const auto clipped = [&](const sBTRect& rect) {

@@ -598,6 +598,21 @@ TEST_F(AlgoFrames, APictureWaitsForItsHueMapAndAPyramidForItsPicture) {
     });
 }
 
+TEST_F(AlgoFrames, PicturesThatBecomeTooSmallForToneMappingHaveNone) {
+    with_channel([](AlgoChannel& channel) {
+        channel.algo.FSCLOutputSizeSet(0, channel.width, channel.height);
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        for (const std::uint32_t width : {1152, 1024}) {
+            const Output output = channel.Process([=](sMetaData& meta) {
+                meta.zoom.windows.fes.size.width = width;
+                std::ranges::fill(meta.zoom.windows.outputCrop, sBTRect{0, 0, width, 864});
+            });
+            EXPECT_EQ(output.host().section<sCIspMetaDataSharedRGBProc>()->ltcEnabled,
+                      width == 1152);
+        }
+    });
+}
+
 TEST_F(AlgoFrames, APyramidIsMadeOfAnOutputThatIsThere) {
     int steps = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
