@@ -141,11 +141,13 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
 
     Shared& shared = *shared_;
     shared.sharedToneBuf.Release();
-    if (d.bInSync) std::ranges::fill(shared.groupBlock, Shared::GroupBlock());
+    if (d.bInSync) {
+        std::ranges::fill(shared.groupBlock, Shared::GroupBlock());
+        shared.stillPair = {};
+    }
     std::ranges::fill(shared.lastProcessedCh, Shared::no_channel);
     std::ranges::fill(shared.bPDEActive, false);
     shared.processedChMaskStill = 0;
-    shared.stillPair = {};
     // Depth may be on for the partner alone, or its frame may have waited since it was.
     const auto in_order = [&](const Descr& it) { return it.orderSync && in_one_pair(it, d); };
     const auto has_frames = [](const auto& ahead) { return ahead->Size() != 0; };

@@ -1105,7 +1105,8 @@ TEST_F(AlgoFrames, AStillThatWaitsForItsPartnerLeavesOnceItIsMoreThanTenTagsBehi
 TEST_F(AlgoFrames, PairedStillsGoOnInStepWhicheverIsLost) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
-                   tele = std::make_unique<AlgoChannel>(pipeline, 1);
+                   tele = std::make_unique<AlgoChannel>(pipeline, 1),
+                   front = std::make_unique<AlgoChannel>(pipeline, 2);
         pipeline.algo.MSControlEnable(0b11);
         const auto send = [&](AlgoChannel& camera, std::uint32_t tag, eFrameKind kind) {
             camera.frameCount = 10 * tag + std::uint32_t(camera.ch);
@@ -1130,11 +1131,15 @@ TEST_F(AlgoFrames, PairedStillsGoOnInStepWhicheverIsLost) {
         }
         EXPECT_THAT(pipeline.still.frames, ElementsAre(10, 20, 21, 40, 31, 41, 50, 51));
         send(*wide, 6, FRAME_KIND_STILL);
+        front->Stop();
+        send(*tele, 6, FRAME_KIND_STILL);
+        EXPECT_EQ(pipeline.still.frames.back(), 61u) << "another camera's stop is none of theirs";
         send(*wide, 7, FRAME_KIND_STILL);
+        send(*wide, 8, FRAME_KIND_STILL);
         previews();
-        EXPECT_EQ(pipeline.still.frames.back(), 60u);
+        EXPECT_EQ(pipeline.still.frames.back(), 70u);
         pellum::port::sleep(1200);
-        EXPECT_EQ(pipeline.still.frames.back(), 70u) << "though no frame has come since";
+        EXPECT_EQ(pipeline.still.frames.back(), 80u) << "though no frame has come since";
     });
 }
 
