@@ -266,6 +266,7 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     to.ltmValid = 0;
     std::ranges::fill(to.ltmGlobalCurve, 0);
     if (d.bM2MInput) return;
+    to.hdrScore = 0; // until the frame's histograms bring one
     if (drv.toneCurve && !block.IsGammaBypass()) {
         std::ranges::copy(drv.sceneCurve, to.toneCurve);
         PELLUM_ALGO(level, "save ToneCurve, toneFrame=%d, bSqrt=%d", noi.toneCurveFrame,

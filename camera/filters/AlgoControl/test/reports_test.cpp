@@ -428,7 +428,7 @@ TEST_F(AlgoReports, CropsAreToldInTheSensorsColumnsThoughOnlyPreviewsHaveThemHal
     });
 }
 
-TEST_F(AlgoReports, NoOlderFramesBytesStayInTheSpareSection) {
+TEST_F(AlgoReports, NoOlderFramesScoreStaysNorItsBytesInTheSpareSection) {
     constexpr std::size_t spare_section = 58, head = 36;
     with_channel([&](AlgoChannel& channel) {
         channel.layout.enable(spare_section, true);
@@ -437,6 +437,7 @@ TEST_F(AlgoReports, NoOlderFramesBytesStayInTheSpareSection) {
         channel.Send({}, FRAME_KIND_PREVIEW, old);
         const std::vector<Output> outputs = channel.Receive();
         ASSERT_EQ(outputs.size(), 1u);
+        EXPECT_EQ(outputs[0].host().section<sCIspMetaDataSharedRGBProc>()->hdrScore, 0);
         const auto section = outputs[0].host().bytes(spare_section);
         EXPECT_EQ(std::ranges::count(section.first(head), std::byte{}), head);
         EXPECT_EQ(section[head], std::byte{0xAA});
