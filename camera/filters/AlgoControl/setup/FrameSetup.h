@@ -123,6 +123,7 @@ class FrameSetup {
     void HPPGridMake(CBuffer& grid);
 
     // --- tone_mapping.cpp ---
+    void PairExposureSet();
     void LTMSetup();
     bool HITHSetup();
     HeldBuffer LTMBufferChoose();

@@ -60,6 +60,7 @@ void FrameSetup::Run() {
     d.paramVision.bPDEWarpActive = false;
     bes.warperM3BufWords = 0;
     MiscSetup();
+    PairExposureSet();
     const u32 groups = GroupsChoose();
     const bool makes_picture = MakesPicture();
     // A frame in steps goes through all blocks, even one whose colours nobody wants.

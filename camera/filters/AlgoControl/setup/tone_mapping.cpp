@@ -9,6 +9,24 @@
 namespace algo {
 namespace {
 constexpr u16 compensation_gains = 81;
+
+float exposure_of(const sAEMetaData& ae) {
+    return float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
+}
+} // namespace
+
+/// Also of a frame whose colours nobody wants, as its metadata tell of the tone tables.
+void FrameSetup::PairExposureSet() {
+    if (!d.bInSync || frame.general()) return;
+    const float product = exposure_of(ae) * ae.gainDigi * ae.ev0Ratio;
+    // Previews come between the stills of a pair, and may be exposed otherwise.
+    const bool paired = d.bStillCap && shared.stillPair.tag == meta.syncTag.tag;
+    const float masters = paired ? shared.stillPair.exposureProduct
+                                 : shared.master().paramNoiClr.ltm.msExposureProduct[false];
+    if (d.bMaster)
+        noi.ltm.msExposureProduct[d.bStillCap] = product;
+    else if (!HasOwnTones())
+        mastersExposure_ = masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
 }
 
 void FrameSetup::LTMSetup() {
@@ -120,22 +138,9 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     LtmState& ltm = noi.ltm;
     const float ratio = computeExposureRatio(meta), isp = ae.gainDigi / 256.0f;
-    const float exposure =
-        float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
+    const float exposure = exposure_of(ae);
     float eit = meta.hr.on && meta.hr.gain != 0 ? exposure * 4096 / meta.hr.gain : exposure;
-    if (d.bInSync && !frame.general()) {
-        const float product = exposure * ae.gainDigi * ae.ev0Ratio;
-        // Previews come between the stills of a pair, and may be exposed otherwise.
-        const bool paired = d.bStillCap && shared.stillPair.tag == meta.syncTag.tag;
-        const float masters = paired ? shared.stillPair.exposureProduct
-                                     : shared.master().paramNoiClr.ltm.msExposureProduct[false];
-        if (d.bMaster)
-            ltm.msExposureProduct[d.bStillCap] = product;
-        else if (!HasOwnTones())
-            mastersExposure_ =
-                masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
-        eit *= mastersExposure_;
-    }
+    eit *= mastersExposure_;
 
     // The ISP's gain is split: the curves apply its soft part, and a plain factor the rest.
     float scale = 1, tablesRatio = 1, soft = isp, hard = 1;

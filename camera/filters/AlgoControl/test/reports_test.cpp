@@ -147,6 +147,34 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
     });
 }
 
+TEST_F(AlgoReports, ASlavesTonesAreToldInItsOwnExposureAlsoWithoutAPicture) {
+    with_pipeline([](Pipeline& pipeline) {
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        pipeline.algo.SlaveCameraProcessingConfig(1, CISP_CAM_PROCESSING_MODE_INFRARED);
+        pipeline.algo.SetMetaDataRequired(1, eCIspMetaDataUseCase{0}, CISP_META_DATA_LTM_LUTS,
+                                          true);
+        master->Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            tables_for(0)(data);
+            static_cast<sLTMMetaDataBuffer*>(data)->meta.exposureProduct = 1000;
+        });
+        for (std::uint32_t tag = 1; tag < 11; ++tag) {
+            const auto exposed_for = [=](std::uint32_t microseconds, bool leads) {
+                return [=](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = leads;
+                    meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                    meta.ae.integrationTimeUs = microseconds;
+                };
+            };
+            master->Process(exposed_for(20'000, true));
+            const Output output = slave->Process(exposed_for(10'000, false));
+            const auto& luts = *output.host().section<sCIspMetaDataSharedLTMLuts>();
+            EXPECT_EQ(luts.exposureProduct.value(), 500u) << tag;
+        }
+    });
+}
+
 TEST_F(AlgoReports, AMastersBlockHasCopiesFromItsSlaves) {
     constexpr auto input = CISP_META_DATA_INPUT, ae = CISP_META_DATA_AE, af = CISP_META_DATA_AF;
     constexpr struct {
