@@ -180,8 +180,10 @@ void CAFProcess::PassToPartner() {
     partner.toPass = together && stream.trigger;
     // A preview that only follows would stay blurred: its master searches for both, unless phase
     // detection leads that.
-    if (State& lead = state.Lead(); stream.trigger && &lead != &state && !lead.PhaseLeads())
-        lead.AskForSearch();
+    if (State& lead = state.Lead(); stream.trigger && &lead != &state) {
+        state.request.pending = false; // from now on it is the master's
+        if (!lead.PhaseLeads()) lead.AskForSearch();
+    }
 }
 
 /// False: one is under way, which has begun with another scene or window. What asks for the new one
