@@ -129,6 +129,10 @@ void CAFProcess::TakeResults() {
 void CAFProcess::TakePhase(const CPDAFResult& result) {
     Phase& phase = state.phase;
     if (!pdaf.focusStable && result.focusStable) phase.settled = true;
+    // Also amid a burst, or while the host holds the lens. The search can wait, the news can't.
+    const bool lost = result.status == Status::NO_DATA && pdaf.status == Status::TRACKING &&
+                      !pdaf.marginal && meta.masterCamPreview;
+    if (lost && MaySearchForItself() && !state.request.timing) AwaitPhase(now);
     phase.noContinuousFocus = result.status == Status::NO_DATA && result.muteFocusHint;
     phase.before = {pdaf.status, pdaf.muteFocusHint != 0, pdaf.marginal != 0};
     phase.heardAt = now;

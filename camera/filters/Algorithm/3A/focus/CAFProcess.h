@@ -91,6 +91,7 @@ class CAFProcess {
     bool Flashes() const { return meta.flash.active != 0; }
     bool RestsForBracket() const { return stream.suspended || InBracket(); }
     bool MayFocusContinuously() const { return wishes.continuous && !RestsForBracket(); }
+    bool MaySearchForItself() const { return !wishes.focusNow.lock && wishes.continuous; }
     /// No search starts: the host holds the lens, or a flash is near.
     bool SearchesWait() const { return Flashes() || all.hold.frames != 0 || all.updateSuspended; }
     /// What phase detection had found before it rested is no answer yet.

@@ -141,11 +141,9 @@ void CAFProcess::PutSearchOff() {
 void CAFProcess::TimeFocusNow() {
     Request& request = state.request;
     const auto& before = state.phase.before;
-    const bool free = !wishes.focusNow.lock && wishes.continuous;
-    const bool lost =
-        pdaf.status == Status::NO_DATA && before.status == Status::TRACKING && !before.marginal;
+    const bool free = MaySearchForItself();
     const bool unmuted = !pdaf.muteFocusHint && before.muteFocusHint;
-    if ((lost || unmuted || request.pending) && free && !request.timing) AwaitPhase(now);
+    if ((unmuted || request.pending) && free && !request.timing) AwaitPhase(now);
     const bool panning = wishes.video() && stream.panning; // no search would start
     if (request.timing && free && !panning && FocusNowIsOverdue() && NewSearch(false)) {
         if (!wishes.video()) stream.panning = false;
