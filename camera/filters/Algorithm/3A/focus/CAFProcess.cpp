@@ -169,6 +169,7 @@ void CAFProcess::TakeRoles() {
                          (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);
     const bool takesLead = !std::exchange(stream.wasMaster, master) && master;
     stream.wasPreviewMaster = previewMaster;
+    if (takesLead) stream.ledFrom = applied.lensPosition;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
     if (switches.firmwareHint) {

@@ -54,6 +54,7 @@ class CAFProcess {
 
     // --- CAFProcessDrive.cpp: one step of whatever moves the lens ---
     void Drive();
+    bool Moves();
     void DriveSlave();
     void CatchUp();
     void TakeFocusSync();

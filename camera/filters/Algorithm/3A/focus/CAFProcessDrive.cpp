@@ -67,12 +67,20 @@ void CAFProcess::Drive() {
         DriveTracking();
     else
         DriveOneShot();
-    // Phase detection asks for a position with each frame. Its slave stays with what it has found.
-    if (Leads() && multi.slaveFollows && out.request != 0 && !IsHandedOver(out.lensPosition)) {
+    // Phase detection asks for a position with each frame, if only for the one that the lens has.
+    // Its slave stays with what it has found.
+    if (Leads() && multi.slaveFollows && out.request != 0 && Moves() &&
+        !IsHandedOver(out.lensPosition)) {
         Slave::Task& task = state.Paired().slave.task;
         task = std::max(task, Slave::move);
         state.phase.handedOver = Phase::none;
     }
+}
+
+/// Also in the first frame behind a move: only that one's says where the slave belongs.
+bool CAFProcess::Moves() {
+    const u16 place = applied.lensPosition;
+    return std::exchange(stream.ledFrom, place) != place || out.lensPosition != place;
 }
 
 /// After the core's getter. While it is `running`, a camera that follows sends all its frames. A

@@ -32,6 +32,7 @@ struct Stream {
     u16 counter = 0; ///< of the moves that were asked for; frames tell which one they have seen
     u64 seen = 0;    ///< when its last frame came
     std::optional<u16> lensTarget = {}; ///< where it was first, or has last been asked to go
+    std::optional<u16> ledFrom = {};    ///< where it was when it led the slave, or took the lead
     bool firstFrame = true;
     bool hasBlur = false; ///< its results come
     u64 blurHeardAt = 0;
