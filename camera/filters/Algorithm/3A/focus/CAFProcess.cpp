@@ -170,12 +170,14 @@ void CAFProcess::TakeRoles() {
     const bool takesLead = !std::exchange(stream.wasMaster, master) && master;
     stream.wasPreviewMaster = previewMaster;
     if (takesLead) stream.ledFrom = applied.lensPosition;
+    stream.onlyLed &= master;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
         // Its old master's search won't be followed by one of its own any more.
         if (takesLead && (state.slave.task != Slave::none || core.HasFollowed())) {
+            stream.onlyLed = true;
             // Phase detection has rested until now. It may need no search.
             if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
                 AwaitPhase(now);

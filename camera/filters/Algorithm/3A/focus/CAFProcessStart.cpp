@@ -297,11 +297,18 @@ void CAFProcess::Start() {
     if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
-    if (state.PhaseLeads()) {
-        if (PhaseHasMeasured()) stream.oneShotAsked = state.hinting.received = false;
+    // When a lock's time is over, phase detection keeps any place, also one that it can't see.
+    const bool locksBlindly = stream.onlyLed && pdaf.status == Status::LOCKED &&
+                              PhaseHasMeasured() && !state.PhaseSeesEnough();
+    if (locksBlindly) stream.oneShotAsked = true;
+    if (state.PhaseLeads() && !locksBlindly) {
+        if (PhaseHasMeasured()) {
+            stream.oneShotAsked = state.hinting.received = false;
+            stream.onlyLed &= pdaf.status == Status::PENDING;
+        }
     } else if (!searches && !SearchesWait() && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
-        state.request.pending = false;
+        state.request.pending = stream.onlyLed = false;
         // It serves its slave, too, whose hint may have seen the same.
         if (State& partner = state.Paired(); partner.Follows()) partner.ResetFocusHintParams();
         if (switches.firmwareHint) {
