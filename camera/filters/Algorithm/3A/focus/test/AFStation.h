@@ -13,6 +13,7 @@
 #include "camera/records/focus/pdaf_result.h"
 #include "camera/records/host/sections_3a.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/tasks/CTaskPool.h"
 
 namespace af::test {
 
@@ -180,6 +181,22 @@ struct AFStation : aaa::Services {
     std::unique_ptr<CAFVemra> filter =
         std::make_unique<CAFVemra>("AF", nullptr, filter_priority, 0, 2, this);
     AFCamera wide{*filter, 0}, tele{*filter, 1};
+};
+
+/// Asks from a task of its own, since the caller waits.
+struct BracketCaller {
+    BracketCaller(AFStation& station, bool all) : filter(*station.filter), everyCamera(all) {
+        CTaskPool::Instance()->Spawn("BRACKET", AFStation::filter_priority + 1, 4096, ask, this,
+                                     true);
+    }
+    static void ask() {
+        auto& it = *static_cast<BracketCaller*>(CTaskPool::InqTaskArg());
+        it.answer = it.filter.FocusAndSuspendForBracket(0, it.everyCamera);
+        CTaskPool::Instance()->Terminate(0);
+    }
+    CAFVemra& filter;
+    bool everyCamera;
+    std::optional<int> answer;
 };
 
 } // namespace af::test

@@ -1,6 +1,5 @@
 #include "camera/filters/Algorithm/3A/focus/test/AFStation.h"
 #include "camera/test/rig.h"
-#include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
 
@@ -43,22 +42,6 @@ void make_pair(AFStation& it, std::array<int, 3> positions) {
     it.write(AF_PROPERTY_MULTI_CAMERA, 1);
     it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
 }
-
-/// Asks from a task of its own, since the caller waits.
-struct BracketCaller {
-    BracketCaller(AFStation& station, bool all) : filter(*station.filter), everyCamera(all) {
-        CTaskPool::Instance()->Spawn("BRACKET", AFStation::filter_priority + 1, 4096, ask, this,
-                                     true);
-    }
-    static void ask() {
-        auto& it = *static_cast<BracketCaller*>(CTaskPool::InqTaskArg());
-        it.answer = it.filter.FocusAndSuspendForBracket(0, it.everyCamera);
-        CTaskPool::Instance()->Terminate(0);
-    }
-    CAFVemra& filter;
-    bool everyCamera;
-    std::optional<int> answer;
-};
 
 TEST_F(FocusFilter, AStepWaitsForItsMoveAndForBothPortsAndGoesOnWithoutTheOtherCamera) {
     with_station([](AFStation& it) {

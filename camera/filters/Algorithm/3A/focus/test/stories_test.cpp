@@ -1,0 +1,301 @@
+// Whatever a host orders, and whenever: it is answered, a lock holds the lens, without one the
+// picture gets sharp and then stays alone, and bursts and flashes get their lens.
+//
+// FOCUS_SEED and FOCUS_STORIES choose others than the usual stories, and FOCUS_STORY plays one
+// again, as a failure has printed it.
+
+#include "camera/filters/Algorithm/3A/focus/test/PhaseEye.h"
+#include "camera/test/rig.h"
+#include "chip/native/events.h"
+
+namespace af::test {
+namespace {
+
+using chip::Numbers, chip::Range;
+
+/// A host, with what the controller and the capture filter see to. The wide camera is alone until
+/// it has a partner.
+struct Player : AFStation {
+    static constexpr int tolerance = 6;
+
+    explicit Player(chip::Sight& it) : sight(it) {
+        for (const int ch : {0, 1})
+            lenses.SetApsRunMode(ch, LC_APS_MODE_CLOSED_LOOP),
+                eyes[ch].Hear({.focusPixelsEnable = 1}, 0);
+        write(AF_PROPERTY_FIRMWARE_HINT, 1);
+        filter->ChannelStop(1);
+        FocusNow(false, 0);
+        Frames(60);
+    }
+    bool Expect(bool isSo, const char* what) {
+        if (!isSo) sight.note(what, "no");
+        return isSo;
+    }
+
+    // --- the world ---
+    AFCamera& Camera(std::size_t ch) { return ch == 0 ? wide : tele; }
+    AFCamera& Lead() { return Camera(lead); }
+    /// Where a lens shows the subject sharp.
+    float Sharp(std::size_t ch) const { return ch == 0 ? subject : 30 + 0.7f * subject; }
+    /// What the other lens's place says about that, with the calibration's error.
+    int Predicted(std::size_t ch) const {
+        constexpr float error = 8;
+        return std::clamp(int(ch == 1 ? 30 + 0.7f * float(wide.lens()) + error
+                                      : (float(tele.lens()) - 30) / 0.7f - error),
+                          0, 255);
+    }
+    bool IsSharp(std::size_t ch) {
+        return std::abs(float(Camera(ch).lens()) - Sharp(ch)) <= tolerance;
+    }
+
+    void Frame() {
+        now += frame_time;
+        for (const std::size_t ch : {0, 1}) {
+            if (!streams[ch]) continue;
+            AFCamera& it = Camera(ch);
+            const bool alone = !streams[1 - ch];
+            it.meta.masterCam = alone || ch == lead;
+            it.meta.masterCamPreview = alone || ch == preview;
+            it.meta.flash.active = flash > lit;
+            if (flash == measured && ch == lead) it.meta.af.flashFocusCanStart = 1;
+            it.meta.ae.bracketingCapture = burst;
+            const int place = 1000 + 2 * Predicted(ch);
+            it.meta.focusSync = {77, 0, {place, place + 48, place - 48}, 1510, 1000};
+            it.scene.Place({Sharp(ch)});
+            eyes[ch].See(it, it.meta.masterCam || flash > lit,
+                         sees ? std::optional(Sharp(ch)) : std::nullopt, Ms());
+            Expect(it.frame(), "a result comes");
+            flashAnswers += it.result.flashFocusDone;
+        }
+    }
+    void Frames(int count = 1) {
+        for (; count > 0; --count)
+            Frame();
+    }
+    bool Comes(auto condition, int most) {
+        for (; most > 0 && !condition(); --most)
+            Frame();
+        return condition();
+    }
+    bool Rests() { return !wide.busy() && !(streams[1] && tele.busy()); }
+    u64 Ms() const { return now * 33 / frame_time + 1000; }
+    void Settle() {
+        int quiet = 0;
+        const auto rests = [&] { return (quiet = Rests() ? quiet + 1 : 0) > 50; };
+        Expect(Comes(rests, 400), "the lenses come to rest");
+    }
+
+    // --- orders ---
+    void UseBank() {
+        const sAFNewCBAFStatsParams on = {1};
+        filter->NewCBAFStatsParamsSet(0, &on, true);
+        Frames(60);
+    }
+    void Pair() {
+        if (streams[1]) return;
+        filter->ChannelStart(1);
+        filter->PeakPredictEnable(1, true, true);
+        write(AF_PROPERTY_MULTI_CAMERA, 1);
+        filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
+        streams[1] = true;
+        FocusNow(false, 0);
+        Frames(60);
+    }
+    void FocusNow(bool lock, u32 ms) {
+        const sAFFocusNow it = {.focusPixelsEnable = 1, .lock = lock, .time = ms, .id = ++id};
+        for (const std::size_t ch : {0, 1}) {
+            if (ch == 1 && !streams[1]) continue;
+            filter->ContinuousFocusEnable(ch, true, AF_CONTINUOUS_ONE_SHOT);
+            eyes[ch].Hear(it, Ms());
+        }
+        filter->FocusNow(0, it);
+        locked = lock;
+        lockIsKnown = !held;
+        ordered = none;
+    }
+    /// Of the previewed lens alone, and without continuous focus afterwards.
+    void Tap() {
+        filter->OneShot(lead, true);
+        ordered = search;
+    }
+    void Move(u16 to) {
+        filter->ManualPositionSet(lead, 5, to, true);
+        ordered = lensPosition;
+        place = to;
+        heldAfter = held;
+    }
+    void Restart(std::size_t ch) {
+        if (!streams[1]) return;
+        filter->ChannelStop(ch);
+        streams[ch] = false;
+        Frames(3);
+        AFCamera& it = Camera(ch);
+        filter->ChannelStart(ch);
+        filter->PeakPredictEnable(ch, true, true);
+        it.meta.af = {};
+        it.meta.af.apsSensitivity = 0.5f;
+        eyes[ch].Hear({.focusPixelsEnable = 1}, Ms());
+        streams[ch] = true;
+        locked = false;
+        ordered = search;
+    }
+    void Subject(float place) {
+        // What changes before the last search's picture is known isn't seen as a change.
+        if (!sees) Settle();
+        subject = place;
+        lockIsKnown &= !locked;
+    }
+    void Hold(bool on) {
+        on ? filter->UpdateSuspend(0, true) : filter->UpdateResume(0, true);
+        held = on;
+        heldAfter |= on;
+        lockIsKnown &= !on;
+    }
+    void Flash() {
+        if (flash != off) return;
+        write(0x736, 1);
+        if (ordered != none) ordered = search;
+        flashAnswers = 0;
+        flash = awaited, Frames(4);
+        flash = lit, Frames(4);
+        flash = measured, Frames(1);
+        flash = focuses;
+        Expect(Comes([&] { return flashAnswers != 0; }, 150), "a flash gets its focus");
+        Frames(12);
+        Expect(flashAnswers == 1, "a flash is answered once");
+        flash = off;
+    }
+    void Burst() {
+        BracketCaller caller(*this, streams[1]);
+        if (!Expect(Comes([&] { return caller.answer.has_value(); }, 30), "a burst gets its lens"))
+            return;
+        burst = true, Frames(4);
+        burst = false;
+        for (const std::size_t ch : {0, 1})
+            ++Camera(ch).meta.ae.bracketsTaken;
+    }
+
+    void Judge() {
+        Hold(false);
+        Settle();
+        if (ordered == none && (!locked || lockIsKnown)) {
+            Expect(IsSharp(lead), "it is sharp in the end");
+            if (streams[1]) Expect(IsSharp(1 - lead), "the follower is sharp in the end");
+        }
+        if (ordered == lensPosition && !heldAfter)
+            Expect(Lead().lens() == place, "the lens is where it was sent");
+        if (locked && ordered == none) {
+            const u16 before = Lead().lens();
+            sees = true;
+            subject = subject > 128 ? subject - 100 : subject + 100;
+            Frames(60);
+            Expect(Lead().lens() == before, "a lock holds the lens");
+        }
+        FocusNow(false, 0);
+        Settle();
+        for (const bool light : {false, true}) {
+            sees = light;
+            Settle();
+            subject = subject > 128 ? subject - 100 : subject + 100;
+            Expect(Comes([&] { return IsSharp(lead) && (!streams[1] || IsSharp(1 - lead)); }, 200),
+                   light ? "a new subject gets sharp by phase"
+                         : "a new subject gets sharp by contrast");
+            Settle();
+            wide.path.clear(), tele.path.clear();
+            Frames(60);
+            Expect(wide.path.empty() && tele.path.empty(), "a sharp lens stays alone");
+        }
+        FocusNow(true, 2000);
+        Expect(Comes([&] { return Lead().host().focusNowRequest == id; }, 90),
+               "a lock is answered");
+        Expect(IsSharp(lead), "a lock is sharp");
+    }
+
+    chip::Sight& sight;
+    PhaseEye eyes[2];
+    float subject = 90; ///< in steps that contrast is sure to notice
+    std::size_t lead = 0, preview = 0;
+    bool streams[2] = {true, false}, sees = true, burst = false;
+    enum { off, awaited, lit, measured, focuses } flash = off;
+    unsigned flashAnswers = 0;
+    u32 id = 0;
+    bool locked = false, held = false;
+    bool lockIsKnown = true; ///< neither has the subject changed since nor the lens been held
+    enum { none, lensPosition, search } ordered = none; ///< of one lens
+    u16 place = 0;
+    bool heldAfter = false; ///< and may have lost that
+};
+
+constexpr Range some = {0, 12, Range::whole}, depth = {0, 3, Range::whole};
+
+const chip::Event<Player> orders[] = {
+    {"bank", 0, {}, [](Player& it, Numbers) { it.UseBank(); }},
+    {"pair", 0, {}, [](Player& it, Numbers) { it.Pair(); }},
+    {"frames", 12, {some}, [](Player& it, Numbers n) { it.Frames(int(n[0])); }},
+    {"wait", 3, {}, [](Player& it, Numbers) { it.Frames(60); }},
+    {"subject", 5, {depth}, [](Player& it, Numbers n) { it.Subject(40 + 50 * float(n[0])); }},
+    {"dark", 4, {}, [](Player& it, Numbers) { it.sees = false; }},
+    {"light", 2, {}, [](Player& it, Numbers) { it.sees = true; }},
+    {"focus", 3, {}, [](Player& it, Numbers) { it.FocusNow(false, 0); }},
+    {"lock",
+     5,
+     {{100, 3000, Range::by_ratio}},
+     [](Player& it, Numbers n) { it.FocusNow(true, u32(n[0])); }},
+    {"lead",
+     8,
+     {},
+     [](Player& it, Numbers) {
+         if (!it.streams[1]) return;
+         it.lead = it.preview = 1 - it.lead;
+         if (it.ordered != Player::none) it.ordered = Player::search;
+     }},
+    {"tap", 2, {}, [](Player& it, Numbers) { it.Tap(); }},
+    {"move", 2, {{0, 255, Range::whole}}, [](Player& it, Numbers n) { it.Move(u16(n[0])); }},
+    {"preview",
+     2,
+     {},
+     [](Player& it, Numbers) {
+         if (it.streams[1]) it.preview = 1 - it.preview;
+     }},
+    {"restart",
+     2,
+     {{0, 1, Range::whole}},
+     [](Player& it, Numbers n) { it.Restart(std::size_t(n[0])); }},
+    {"hold", 2, {}, [](Player& it, Numbers) { it.Hold(true); }},
+    {"release", 3, {}, [](Player& it, Numbers) { it.Hold(false); }},
+    {"flash", 2, {}, [](Player& it, Numbers) { it.Flash(); }},
+    {"burst", 2, {}, [](Player& it, Numbers) { it.Burst(); }},
+};
+
+chip::Story invent(std::mt19937& random) {
+    chip::Story story = chip::invent_story<Player>(orders, random, 3 + random() % 14);
+    if (random() % 4 != 0) story.insert(story.begin(), "pair");
+    if (random() % 2 != 0) story.insert(story.begin(), "bank");
+    return story;
+}
+
+struct Bench : camera::test::Rig {
+    void TestBody() override {}
+};
+
+void live(const chip::Story& story, chip::Sight& sight) {
+    Bench().run([&] {
+        const auto player = std::make_unique<Player>(sight);
+        chip::tell<Player>(*player, orders, story);
+        player->Judge();
+    });
+}
+
+TEST(FocusStories, EndAsTheHostHasOrdered) {
+    EXPECT_EQ(
+        (chip::Histories{"FOCUS", invent, live, true}.judge(
+            {"bank, dark, hold, subject 2", "dark, hold, subject 2", "pair, dark, lead",
+             "pair, dark, lead, lock 500, preview", "pair, dark, lock 100, frames 6, lead",
+             "bank, pair, subject 3, frames 4, lock 300, flash, lead, frames 5, burst, focus, "
+             "preview, dark, subject 1, lead, restart 1, tap, frames 3, move 200, hold, "
+             "release, light"})),
+        0u);
+}
+
+} // namespace
+} // namespace af::test
