@@ -74,10 +74,11 @@ void CApsControllerPositionStabilization::reset() {
     gravity_ = 0;
 }
 
-/// The drive with which the loop began holds the lens against the gravity of that time.
+/// The drive with which the loop began holds the lens against the gravity of that time. The sag is
+/// that from a lens which looks up to one which looks down.
 void CApsControllerPositionStabilization::setGravity(float g) {
     if (!gravityAtStart_) gravityAtStart_ = g;
-    gravity_ = g - *gravityAtStart_;
+    gravity_ = (*gravityAtStart_ - g) / 2;
 }
 
 void CApsControllerPositionStabilization::init(float position) {
