@@ -155,7 +155,7 @@ TEST_F(Replay, OneWhoseStartFailsIsOverAndBurstsHaveTheirFocus) {
 struct ReplayOfTwoExposures : WholeCamera {
     static constexpr std::uint32_t two_exposures = 4;
     ReplayOfTwoExposures() { system.cameras.fit(wide, chip::imx414); }
-    HostBlock block(const char* name) {
+    HostBlock block(const std::string& name) {
         auto& file = camera.rpc().files[name];
         return {file.data(), file.size()};
     }
@@ -187,6 +187,30 @@ TEST_F(ReplayOfTwoExposures, TellsWhereTheLensWasInEach) {
     ASSERT_TRUE(cinema.order("film", 2, true) && cinema.record("copy", 1, [] {}));
     EXPECT_EQ(block("copy-0.meta").section<sCIspMetaDataSharedRawProc>()->lensShift[0], 3);
     EXPECT_EQ(block("copy-0.meta").section<sCIspMetaDataSharedSifr>()->lensShift[0], 4);
+}
+
+/// In the light a card clips in the first exposure alone. In the dark there is no second one.
+TEST_F(ReplayOfTwoExposures, HasTheHighlightsOfItsPreview) {
+    chip::Scene& scene = system.board.scene();
+    scene.surfaces = chip::subjects::grey_card(3);
+    scene.surfaces.push_back( // where the picture's middle is: it shows a corner of the frame
+        {.area = chip::Area::around(-0.172f, -0.18f, 0.12f, 0.12f), .colour = chip::grey(0.9f)});
+    ASSERT_TRUE(camera.start(1 << wide) &&
+                camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(
+                    wide, {.section = CISP_META_DATA_SIFR, .enable = 1}));
+    constexpr std::pair<const char*, double> films[] = {{"light", 2000}, {"dark", 5}};
+    for (const auto& [name, lux] : films) {
+        scene.light.lux = lux;
+        ASSERT_TRUE(cinema.record(name, 2, [&] { cinema.wait_for(15); }));
+    }
+    for (const bool told : {true, false})
+        for (std::size_t i = 0; i < std::size(films); ++i) {
+            const std::string name = films[i].first;
+            for (const char* const end : {"-0.meta", "-1.meta"})
+                if (!told) block(name + end).header()->offsets[CISP_META_DATA_SIFR] = 0;
+            ASSERT_TRUE(cinema.play(name, 2, true) && cinema.wait_for(4) && cinema.stop());
+            EXPECT_NEAR(cinema.shown[3].luma, cinema.filmed[2 * i + 1].luma, 3) << name << told;
+        }
 }
 
 struct ReplayThatIsReadAtOnce : Replay {

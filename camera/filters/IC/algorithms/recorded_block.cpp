@@ -186,6 +186,10 @@ void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
         ae.gainDigi = without_range_gain(
             factor ? std::uint64_t{host->gainDigi32} * 256 / ae.gainFactor32 : host->gainDigi,
             range);
+        ae.sifrTimeUs = host->sifrTime;
+        ae.sifrAG = host->sifrGainAnalog;
+        ae.sifrSensorDigitalGain = host->sifrGainSensor;
+        ae.sifrDG = host->sifrGainDigi;
     }
     if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>()) {
         std::int32_t* const sets[] = {meta.blc.average[1], meta.blc.latest[0], meta.blc.latest[1]};

@@ -235,7 +235,9 @@ void CImageCaptureAbrin::ReplayHostMetaDataConvert(const HostBlock& block, sMeta
     // The block has the time of all rows.
     meta.readoutTime = static_cast<u32>(
         ic::quotient(u64{meta.readoutTime} * zoom.sensorReadOutCropRect.height, meta.sensorHeight));
+    meta.hr.gain = reprocess.input.hrGain;
     ic::replayed_settings_restore(block, meta);
+    meta.ae.sifrShutter = ExposureOf(meta.ae.sifrTimeUs);
     currentFrameRate = std::max<u32>(meta.frameRate, 1);
     const float lines =
         256e6f / static_cast<float>(currentFrameRate) / hSensor->MicrosecondPerHLineGet();

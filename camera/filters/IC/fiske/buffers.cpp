@@ -109,7 +109,10 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
 
     const bool second = meta.sifrActive && pCapturedFrame;
     if (second && !firstOnly) SifrBufferLink();
-    meta.hr.on = second && NonImageBufferRequest();
+    // A film tells by its gain which of its frames had a second exposure.
+    constexpr u16 unity_gain = 4096;
+    if (!IsReplaying()) meta.hr.gain = 0;
+    meta.hr.on = second && (!IsReplaying() || meta.hr.gain > unity_gain) && NonImageBufferRequest();
     if (!meta.hr.on && IsSifrOn()) {
         hSif->ThumbConfig(false, 0, 0, 0, 0, false);
         hThumbDMAOut->Enable(false);
