@@ -72,9 +72,7 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     constexpr std::uint32_t in_step = 3;
     if (RunsInStep(ch)) chDescr.hIC->PropertyWrite(ch, camera::property::sync, in_step);
     if (groups.IsJoined(ch)) must(MasterSlaveControlSet(groups.joined[0], groups.joined[1]));
-    if (groups.bMultiCamSession)
-        must(
-            chDescr.hAE->MultiCamSessionSet(ch, ISP_CAMERA_CHANNEL_TOT, groups.syncGroupID.data()));
+    if (groups.bMultiCamSession) must(GroupsAnnounce(groups.syncGroupID.data()));
     TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
     return 0;
 }

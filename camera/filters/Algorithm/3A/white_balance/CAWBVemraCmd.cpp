@@ -154,6 +154,7 @@ void AWBChannel::CmdReset() {
     PELLUM_MESSAGE(owner.resetLogLevel,
                    "AWB RESET: ch=%d CAWBVemra::CmdReset calling CAWBAFEx::MinimalReset", int(ch));
     core.MinimalReset();
+    session = noSession; // it may have ended while the camera was shut down
 }
 
 /// Also at rest, the next frame is balanced by it.

@@ -455,6 +455,13 @@ TEST_F(WhiteBalanceFilter, TheMasterWorksOutTheColoursOfItsOwnSessionsCameras) {
             CSystemConfigurator system("System", nullptr, false);
             system.SysConfigGet()->syncChannelMask = 0b11;
             EXPECT_TRUE(it.frames(1).slaves[1].valid);
+
+            const std::uint8_t apart[] = {0, 1, 0xFF, 0xFF, 0xFF};
+            it.filter.MultiCamSessionSet(1, 5, apart);
+            EXPECT_FALSE(it.frames(1).slaves[1].valid);
+            for (const std::size_t ch : {0, 1})
+                it.filter.Reset(ch, true); // both are set up anew
+            EXPECT_TRUE(it.frames(1).slaves[1].valid);
         },
         AWB_MULTICH_BACK_ALL);
 }
