@@ -153,8 +153,9 @@ void Eye::judge_exposure(std::uint16_t camera) {
 
 void Eye::judge_white(std::uint16_t camera) {
     constexpr double tinted = 8; // of 255
-    // A camera knows no other lamps, and takes all that is brighter for the sun.
-    constexpr double warmest = 2500, coolest = 7300, sunny_lux = 5000, dim_lux = 15;
+    // Warmer lamps keep some of their colour, the more the brighter they are: what is as warm may
+    // as well be a thing in daylight. And all that is brighter is taken for the sun.
+    constexpr double warmest = 2750, coolest = 7300, sunny_lux = 5000, dim_lux = 15;
     const chip::Light& light = scene_.light;
     if (light.kelvin < warmest || light.kelvin > coolest || light.lux > sunny_lux ||
         light.lux < dim_lux || !std::ranges::all_of(scene_.surfaces, is_grey) ||
