@@ -40,6 +40,7 @@ void sUpdateRow::Meta::Impose(sAEMetaData& ae) const {
     }
     if (request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = gDS, ae.sifrSensorDigitalGain = sifrGDS;
     if (request & AE_REQUEST_ISP_GAIN) ae.gainDigi = gD, ae.sifrDG = sifrGD;
+    if (request & AE_REQUEST_INFRARED) ae.strobePattern = infrared.pattern;
 }
 
 void sUpdateRow::Meta::Inherit(const Meta& older) {

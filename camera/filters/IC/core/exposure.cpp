@@ -265,6 +265,7 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
 void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, u16 flags) {
     SaveEitParams(saved, currSetting->ae, flags);
     PendingExposureTake(saved);
+    saved.ir.pattern = saved.strobePattern; // it may have been put out since
 }
 
 void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {

@@ -318,6 +318,36 @@ TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     });
 }
 
+/// Nor does a burst bring light back that has just been put out.
+TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt light, burst;
+        static_cast<sAEMetaData&>(light) = camera->Next()->ae;
+        light.updateFlags = AE_REQUEST_INFRARED;
+        light.ir.pattern = dots;
+        ++light.counter;
+        results.post(light);
+        after(*camera, 8);
+        EXPECT_GT(model.laser.pulses, 0u);
+        burst.bracketingCapture = burst.bracketFrameCount = 1;
+        burst.bracketMode = AE_BRACKET_MODE_IR_PROBE_PAIRS;
+        burst.counter = static_cast<std::uint16_t>(light.counter + 1);
+        EITUpdateParams& frame = burst.pair.masterFrames[0];
+        frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+        frame.exposure = light.exposure;
+        frame.analogGain = frame.digitalGain = 0x100;
+        frame.firstBracket = frame.lastBracket = 1;
+        results.say({capture_message::darkness});
+        results.post(burst);
+        after(*camera, 12);
+        const unsigned pulses = model.laser.pulses;
+        after(*camera, 4);
+        EXPECT_EQ(model.laser.pulses, pulses);
+    });
+}
+
 TEST_F(LaserStream, ItGoesOnAfterARestart) {
     lit({fenwa::modes[1]}, [&] {
         camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
