@@ -236,6 +236,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void PauseRequest(bool pause);
     void PauseStep();
     void PauseWaitOut();
+    void PauseBreak();
     void UpdateCoolDownState();
 
     // --- inputs.cpp ---

@@ -88,7 +88,7 @@ void CImageCaptureFiskeStub::Restart() {
     const bool isFault = sensorRole_ == roleInForce_;
     recoveryFrameCountdown = isFault && !wrapper_.Follows(camera_) ? untrusted : 0;
     frameSent = false;
-    pause.state = ic::StreamPause::running;
+    PauseBreak();
     MetaBufferGet();
     Reprogram();
     hFSM.Post(Event::RESTART);

@@ -75,6 +75,12 @@ void CImageCaptureAbrin::PauseStep() {
                        static_cast<int>(hFSM.Get()), ic::us(clock.risingVSyncTime), period);
 }
 
+/// For a sensor that starts anew. Its frames come at once, and nobody wakes the projector for them.
+void CImageCaptureAbrin::PauseBreak() {
+    if (pause.state == Pause::paused && hProjector != nullptr) hProjector->PowerUp();
+    pause.state = Pause::running;
+}
+
 void CImageCaptureAbrin::PauseWaitOut() {
     constexpr u64 roundUp = 5400; // a millisecond that has begun counts, but for its first tenth
     const u64 now = IspTimeCodeGet(), earliest = pause.start + pause.minimum * minimum_unit;

@@ -211,7 +211,7 @@ void CImageCaptureAbrin::OutOfSyncErrorRecoverStart() {
 void CImageCaptureAbrin::Restart() {
     frameSent = false;
     recoveryFrameCountdown = 2;
-    pause.state = ic::StreamPause::running;
+    PauseBreak();
     MetaBufferGet();
     CaptureDataStartExecute(0, true);
     StartStreaming();

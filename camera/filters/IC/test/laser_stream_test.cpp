@@ -360,6 +360,25 @@ TEST_F(LaserStream, ItGoesOnAfterARestart) {
     });
 }
 
+/// The sensor may have to start anew in the last frame before it is to sleep.
+TEST_F(LaserStream, ItGoesOnBehindASleepThatARestartHasEnded) {
+    enum : std::uint32_t { asleep = 1 };
+    lit({fenwa::modes[1]}, [&] {
+        Results results(*camera);
+        while (next().dots == 0) {
+        }
+        results.say({capture_message::pause});
+        while (driver->ProjectorState(false) != asleep)
+            pellum::port::sleep(1);
+        camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+        after(*camera, 4);
+        results.say({capture_message::resume});
+        const unsigned pulses = model.laser.pulses;
+        after(*camera, 8);
+        EXPECT_NEAR(model.laser.pulses - pulses, 8, 1);
+    });
+}
+
 /// Exposure control's word waits for the next frame then.
 TEST_F(LaserStream, ItGoesOutThoughItsSensorRestarts) {
     constexpr std::uint8_t dots = 5;
