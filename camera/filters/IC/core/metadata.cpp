@@ -78,6 +78,9 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
         ae = start.savedAE;
         ae.status = 0;
         ae.bracketsTaken = 0;
+        // Its light has ended, and who it was for.
+        ae.strobePattern = ae.strobeSubMode = ae.probeMode = 0;
+        ae.irMarker = -1;
         meta.awb = start.savedAWB;
     }
     std::ranges::copy(meta.awb.gains, meta.wbGains);

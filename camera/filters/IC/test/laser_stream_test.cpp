@@ -291,6 +291,20 @@ TEST_F(LaserStream, AFirstPulsesRateIsForOneStream) {
     });
 }
 
+/// It has ended with its stream, and exposure control measures no frame that tells of dots.
+TEST_F(LaserStream, AnExposureThatOutlivesItsStreamDoesSoWithoutItsLight) {
+    constexpr std::uint32_t keep = 0x53C;
+    lit({dark}, [&] {
+        camera->filter.PropertyWrite(0, keep, 1);
+        set(2940, fenwa::modes[1]);
+        const std::uint32_t time = camera->Next()->ae.integrationTimeUs;
+        EXPECT_EQ(camera->Stop() + camera->Start(), 0);
+        const auto frame = camera->Next();
+        EXPECT_EQ(frame->ae.integrationTimeUs, time);
+        EXPECT_EQ(frame->ae.strobePattern, STROBE_TYPE_NONE);
+    });
+}
+
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;
