@@ -571,6 +571,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
 
     // --- contexts.cpp ---
     void ContextSwitchParamsSet(const sAEMetaDataExt& ae);
+    bool HasOtherConfiguration() const; ///< for another context
     bool ContextRequest(eContextSwitchConfiguration from, eContextSwitchConfiguration to);
     void ContextChange(eContextSwitchConfiguration from, eContextSwitchConfiguration to);
     void ContextResultEnque();

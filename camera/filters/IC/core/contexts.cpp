@@ -98,6 +98,10 @@ constexpr auto normal = CONTEXT_SWITCH_CONFIG_NORMAL, low_light = CONTEXT_SWITCH
 
 // --- which context -------------------------------------------------------------------------------
 
+bool CImageCaptureAbrin::HasOtherConfiguration() const {
+    return hSensor->ContextSwitchConfigGet(config.index) < hSensor->TotalConfigsGet();
+}
+
 /// Arms the switch, and answers true, if the sensor has another configuration for it.
 bool CImageCaptureAbrin::ContextRequest(eContextSwitchConfiguration from,
                                         eContextSwitchConfiguration to) {
@@ -106,7 +110,7 @@ bool CImageCaptureAbrin::ContextRequest(eContextSwitchConfiguration from,
     contexts.to = to;
     const bool needed =
         hSensor->IsContextSwitchRequired(from, to, &contexts.to) != CImageSensor::noContextSwitch &&
-        hSensor->ContextSwitchConfigGet(config.index) < hSensor->TotalConfigsGet();
+        HasOtherConfiguration();
     if (needed) hFSMContextSwitch.Post(CONTEXT_SWITCH_ARM);
     return needed;
 }

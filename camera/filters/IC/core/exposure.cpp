@@ -160,7 +160,7 @@ bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
         AePassOver(result);
         return true;
     }
-    const bool quadra = options.quadraFullResCaptureEnable == 1;
+    const bool quadra = options.quadraFullResCaptureEnable == 1 && HasOtherConfiguration();
     if (AeChangesLowLight(result)) {
         ContextSwitchParamsSet(result);
         hFSMContexts.Post(result.contextSwitchLowLight ? CONTEXT_SWITCH_TO_LOW_LIGHT

@@ -255,10 +255,13 @@ sAEMetaDataExt& bracket_of(std::initializer_list<std::uint32_t> microseconds) {
     return result;
 }
 
+/// Also with stills at full resolution, which neither sensor has.
 TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
     with_pair([&] {
         Results results(*camera[0]);
         start();
+        camera[0]->filter.QudraFullResCaptureEnable(0, eCICQudraFullCaptureMode{1});
+        pass(2);
         on_frame = [](unsigned, const auto& frame) {
             const sAEMetaData& ae = frame->ae;
             if (ae.preBracket || ae.bracketingCapture) {
