@@ -37,6 +37,14 @@ struct ObedientProjector : WholeCamera {
     bool start() {
         return depth.start([](const auto&) {});
     }
+    /// How each frame is exposed.
+    bool start_telling(const std::function<void(const sCIspMetaDataSharedAE&)>& told) {
+        return depth.configure({CISP_META_DATA_AE}) && depth.start([told](const auto& delivery) {
+            const auto memory = delivery.of(CISP_POOL_META);
+            const HostBlock block(memory.data(), memory.size());
+            told(*block.template section<sCIspMetaDataSharedAE>());
+        });
+    }
     template <eCIspCmdID id>
     bool tell(wire::RecordOf<id> record = {}) {
         return bool(camera.ask<id>(infrared, record));
@@ -98,11 +106,7 @@ TEST_F(ObedientProjector, ShinesHoweverLateItsSequenceComes) {
 
 TEST_F(ObedientProjector, LetsABurstThroughAndGoesOn) {
     unsigned photographs = 0, shortest = 0; // microseconds
-    ASSERT_TRUE(depth.stop() && depth.configure({CISP_META_DATA_AE}) &&
-                depth.start([&](const auto& delivery) {
-                    const auto memory = delivery.of(CISP_POOL_META);
-                    const HostBlock block(memory.data(), memory.size());
-                    const auto& exposure = *block.template section<sCIspMetaDataSharedAE>();
+    ASSERT_TRUE(depth.stop() && start_telling([&](const sCIspMetaDataSharedAE& exposure) {
                     photographs += exposure.bracketingCapture;
                     shortest = std::min(shortest, exposure.exposureTime);
                 }));
@@ -182,6 +186,26 @@ TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
     ASSERT_TRUE(depth.stop() && start());
     pass(a_while);
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the stream behind that";
+}
+
+TEST_F(ObedientProjector, LeavesTheExposureAloneWhileItsProgrammeIsOff) {
+    constexpr unsigned a_while = 800; // milliseconds
+    unsigned time = 0;                // microseconds
+    system.board.scene().light.lux = 700;
+    ASSERT_TRUE(depth.stop() && start_telling([&](const auto& it) { time = it.exposureTime; }));
+    pass(a_while);
+    const unsigned needed = time;
+    EXPECT_GT(needed, 6000u);
+    const Programme dots = {.pattern = {0, 1}};
+    for (const bool wasOn : {false, true}) {
+        ASSERT_TRUE(wasOn ? tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>() && play(dots)
+                          : tell<CISP_CMD_CH_PROJECTOR_PATTERN_SET>(dots));
+        pass(a_while);
+        ASSERT_TRUE(!wasOn ||
+                    (tell<CISP_CMD_CH_PROJECTOR_OFF>() && tell<CISP_CMD_CH_AE_UPDATE_RESUME>()));
+        pass(a_while);
+        EXPECT_NEAR(time, needed, needed / 10) << wasOn;
+    }
 }
 
 /// The sensor's exposure is the pulse, and its driver knows nothing of such a write.

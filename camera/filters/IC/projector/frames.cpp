@@ -287,7 +287,8 @@ void CProjectorControl::Play(bool mayFire) {
 
     table_.Advance();
     const u32 next = table_.Current().pulseWidth;
-    if (next == 0 || next == exposure_) return;
+    // A programme that is off leaves the exposure to others.
+    if (!enabled_ || next == 0 || next == exposure_) return;
     if (filter_.ExposureSend(filter_.ExposureOf(next),
                              [&] { return filter_.hSensor->ExposureTimeUpdate(next); }) == 0)
         exposure_ = next;
