@@ -168,6 +168,11 @@ TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
         pass(a_while);
         return pulses_in(a_while);
     };
+    const auto pulses_for = [&](std::uint32_t microseconds) {
+        EXPECT_TRUE(set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(microseconds));
+        pass(a_while);
+        return pulses_in(a_while);
+    };
     system.board.scene().light.lux = 2;
     ASSERT_TRUE(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(often_lit) && depth.stop() && start());
     pass(a_while);
@@ -176,13 +181,17 @@ TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
                 tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = 64}));
     pass(a_while);
     EXPECT_GT(pulses_at(3000), 0u) << "longer than before";
+    for (const std::uint32_t microseconds : {4000, 6000})
+        EXPECT_GT(pulses_for(microseconds), 0u) << "its time alone";
     ASSERT_TRUE(depth.stop() && start());
     pass(a_while);
     EXPECT_GT(pulses_in(a_while), 0u) << "in the next stream";
     ASSERT_TRUE(expose(1000) && tell<CISP_CMD_CH_PROJECTOR_OFF>());
     pass(a_while);
-    for (const std::uint32_t microseconds : {2000, 3000})
+    for (const std::uint32_t microseconds : {2000, 3000}) {
+        EXPECT_EQ(pulses_for(microseconds + 500), 0u) << "its time alone";
         EXPECT_EQ(pulses_at(microseconds), 0u);
+    }
     ASSERT_TRUE(depth.stop() && start());
     pass(a_while);
     EXPECT_EQ(pulses_in(a_while), 0u) << "in the stream behind that";
