@@ -232,10 +232,10 @@ void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode)
     PELLUM_MESSAGE(debugLevel_, "%s: CmdFrameRateSet =%d", NameGet(), rate);
     if (!ManualUpdateAllowed("CmdFrameRateSet") || (mode == 0 && currentFrameRate >= rate)) return;
     frameRate = rate;
-    start.rateByHand = 0;
+    start.hostFrameRate = start.rateByHand = 0;
     PELLUM_MESSAGE(debugLevel_, "%s: Frame rate updated to %d.%d", NameGet(), rate >> 8,
                    rate & 255);
-    if (currSetting == nullptr) return; // the start takes it
+    if (currSetting == nullptr) return WaitingExposureFit(); // the start takes it
     const sSensorModeConfig& sensor = SensorConfig();
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH;
@@ -244,6 +244,25 @@ void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode)
     SecondExposureChoose(ae, rate);
     AdjustExposure(ae, false);
     ManualUpdateEnd(ae.updateFlags);
+}
+
+/// That of a projector is queued also at rest. What is set behind it counts.
+void CImageCaptureAbrin::WaitingExposureFit() {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    if (queue.UpdateQueueSize() == 0) return;
+    const sSensorModeConfig& mode = SensorConfig();
+    const u32 asked = ExposureOf(start.hostExposureTime);
+    const u64 lines = ic::quotient(u64{mode.frameLength} * mode.maxFps, frameRate);
+    const auto length =
+        static_cast<u32>(std::clamp<u64>(lines, FrameLengthFor(asked), LongestFrame()));
+    const u32 clocks = AdjustExposure(asked, length);
+    for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i) {
+        sUpdateRow& row = queue[i];
+        if (row.exposure) row.exposure->exposure = clocks;
+        if (row.frameLength) row.frameLength->v = length;
+        if (row.projector) row.projector->exposure = clocks;
+        if (row.meta) row.meta->exposure.exposure = clocks, row.meta->frameLength.v = length;
+    }
 }
 
 void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag) {

@@ -174,6 +174,7 @@ void CImageCaptureAbrin::CmdConfigurationSet(u32 index) {
     hSensor->ConfigUpdate(index);
     ConfigurationAdopt(index);
     currentFrameRate = FrameRateOf(hSensor->TotalVGet());
+    WaitingExposureFit();
     FocusDriverInitCheck();
 }
 

@@ -276,6 +276,28 @@ TEST_F(LaserStream, ATestOfFrameLengthsLeavesTheExposureToOthers) {
     });
 }
 
+TEST_F(LaserStream, WhatIsSetAtRestBehindALitExposureCounts) {
+    constexpr std::uint16_t fps = 256;
+    constexpr std::uint32_t binned = 8, time = 4000;
+    lit({dark}, [&] {
+        const std::function<void()> rate = [&] {
+            camera->filter.ManualFrameRateSet(0, 20 * fps, eCICManualFrameRateMode{2}, true);
+        };
+        const std::function<void()> configuration = [&] {
+            camera->filter.ConfigurationSet(0, binned, true);
+        };
+        for (const auto& [change, expected] : {std::pair(rate, 20), {configuration, 60}}) {
+            EXPECT_EQ(camera->Stop(), 0);
+            set(time, fenwa::modes[fenwa::flood], 0);
+            change();
+            EXPECT_EQ(camera->Start(), 0);
+            for (int i = 0; i < 10; ++i)
+                EXPECT_NEAR(camera->Next()->frameRate, expected * fps, 30) << i;
+            EXPECT_NEAR(next().microseconds, time, 30);
+        }
+    });
+}
+
 TEST_F(LaserStream, AFirstPulsesRateIsForOneStream) {
     constexpr std::uint32_t fps = 256, time = 1000;
     lit({dark}, [&] {

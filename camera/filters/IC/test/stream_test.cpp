@@ -547,6 +547,10 @@ TEST_F(Capture, ARateByHandLastsUntilNothingIsSetByHand) {
             automatic();
             expect_rate(limit);
         }
+        camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 20 * fps, 0, true);
+        camera.filter.ManualFrameRateSet(0, 10 * fps, eCICManualFrameRateMode{2}, true);
+        expect_rate(10);
+        camera.filter.InitFrameRateSet(0, 15 * fps);
         camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 10 * fps, 0, true);
         expect_rate(10), expect_rate(10);
         automatic();
