@@ -154,6 +154,7 @@ int AEChannelIR::FSMEnterNonKVZ() {
     projectorRun = timeoutCount = timeoutLevel = 0;
     WaitingForget();
     kvzAEActive = gmcCollected = false;
+    HeldRestore();
     flowType = KVZ_FLOW_NONE;
     Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
     CoreModeSet(ir_mode_unlit);

@@ -129,6 +129,7 @@ struct Station {
                                          k + 1 == result.bracketFrameCount};
             scene.Request(one);
         }
+        number_ = u16(one.counter - 1);
         if (result.aeMode == AE_UPDATE_SEQUENCE) return; // its last frame's exposure stays
         const u16 behind = one.counter;
         one = scene.meta.ae;

@@ -1382,6 +1382,29 @@ TEST_F(ExposureFilter, ALockedExposureComesBackBehindAProjectorSequence) {
     });
 }
 
+/// One that coaches exposes its frames without.
+TEST_F(ExposureFilter, ALockedGainComesBackBehindAnIdentification) {
+    with<InfraredStation>(60, [](InfraredStation& it) {
+        const auto& shown = it.scene.meta.ae;
+        const auto light = [&] { return double(shown.exposure) * shown.gainAnalog; };
+        it.Frames(30);
+        ASSERT_GT(shown.gainAnalog, 512);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        const double held = light();
+        for (const u8 flow : {KVZ_FLOW_AUTHENTICATION, KVZ_FLOW_AUTHENTICATION_COACHING_3DOD}) {
+            ASSERT_EQ(it.filter.KVZStart(it.ch, flow, 0, 0, 0), 0);
+            while (it.projectorOn)
+                it.Frames();
+            ISP_delay(0, 110);
+            it.Frames(12);
+            ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
+            it.Frames(12);
+            EXPECT_EQ(shown.strobePattern, exposure::strobe_dark);
+            EXPECT_NEAR(light(), held, held / 100) << int(flow);
+        }
+    });
+}
+
 TEST_F(ExposureFilter, ACancelThatIsRepeatedWaitsNoLongerForALostResult) {
     with<InfraredStation>(1455, [](InfraredStation& it) {
         constexpr sAEProjectorRepeatSequenceParams dots = {1, 0, 0, {5}}, none = {};
