@@ -113,3 +113,9 @@ inline bool IsBracketFrame(const sMetaData& meta) {
 inline bool HasCaptureTrigger(const sMetaData& meta) {
     return meta.tm.bFlashCapture != 0 || meta.tm.bCaptureNow != 0 || IsBracketFrame(meta);
 }
+/// A burst's or a flash's, if the host wants it from this camera, whoever leads. Not all bursts
+/// tell.
+inline bool IsOrdered(const sMetaData& meta) {
+    return meta.tm.bFlashCapture ? meta.flash.kind != 0
+                                 : IsBracketFrame(meta) && meta.ae.bracketFlag;
+}

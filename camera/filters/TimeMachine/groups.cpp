@@ -189,19 +189,16 @@ void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
 
 /// All sensors of a group take part in a burst or a flash, though the host may want its pictures
 /// from one camera only. That isn't the master if another has taken the lead since: the camera's
-/// frames say so, but for a burst from before the cameras were in step.
+/// frames say so, but for a burst from before the cameras were in step. The mask of a capture adds
+/// none: amid a burst of one camera the next order may be of both already.
 bool CTimeMachineDorn::IsCaptured(const Group::Member& member) {
     const sMetaData& meta = *member.meta;
-    const auto is_ordered = [](const Group::Member& it) {
-        return IsBracketFrame(*it.meta) && it.meta->ae.bracketFlag;
-    };
     const bool leads = &member == group_.queued;
-    const bool ofAnother = !is_ordered(member) && std::ranges::any_of(group_.Members(), is_ordered);
-    // Amid a burst of one camera the next order may be of both already.
-    if (multiCamsSync.owing != 0 && !ofAnother)
-        return leads || (multiCamsSync.owing >> member.ch & 1 && HasCaptureTrigger(meta));
-    if (meta.tm.bFlashCapture) return meta.flash.kind != 0;
-    return meta.tm.bCaptureNow || is_ordered(member) || (leads && !ofAnother);
+    if (!leads && multiCamsSync.all != 0 && !(multiCamsSync.all >> member.ch & 1)) return false;
+    if (meta.tm.bFlashCapture || IsOrdered(meta)) return IsOrdered(meta);
+    const bool ofAnother = std::ranges::any_of(
+        group_.Members(), [](const Group::Member& it) { return IsOrdered(*it.meta); });
+    return meta.tm.bCaptureNow || (leads && !ofAnother);
 }
 
 /// A group stays one only if all of it is previewed, or all captured.

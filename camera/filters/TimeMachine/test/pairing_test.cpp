@@ -289,9 +289,10 @@ TEST_F(Pairing, ThePhotographFromBeforeABurstComesBeforeIt) {
             for (int armed = 0; !ofBurst && armed < 2; ++armed)
                 EXPECT_EQ(tm->SnapShot(both.dest.word(), at(0, false, 0)), 0);
             if (inTime) arrive("W3 t3");
-            arrive("W4 t4", [](sMetaData& meta) { meta.ae.preBracket = 1; });
-            arrive("W5 t5",
-                   [](sMetaData& meta) { meta.ae.bracketingCapture = meta.ae.lastBracket = 1; });
+            arrive("W4 t4", [](sMetaData& meta) { meta.ae.preBracket = meta.ae.bracketFlag = 1; });
+            arrive("W5 t5", [](sMetaData& meta) {
+                meta.ae.bracketingCapture = meta.ae.lastBracket = meta.ae.bracketFlag = 1;
+            });
             arrive("W6 t6");
             EXPECT_EQ(left(), inTime ? "W3* t3* W3 t3 W4* t4* W5* t5* W6 t6"
                                      : "W2!* W4* t4* W5* t5* W6 t6");
