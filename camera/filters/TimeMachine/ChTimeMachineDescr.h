@@ -48,9 +48,10 @@ struct ChTimeMachineState : CaptureParams {
     bool bLockLTM = false;
 
     // The capture that is under way.
-    bool bLiveCapture = false; ///< a bracket or a flash has begun, and not ended
-    bool bUnmeasured = false;  ///< its group's statistics are of previews only
-    CaptureParams nextBurst;   ///< it was ordered while the frames of another one were coming
+    bool bLiveCapture = false;       ///< a bracket or a flash has begun, and not ended
+    bool bUnmeasured = false;        ///< its group's statistics are of previews only
+    std::uint32_t bracketsTaken = 0; ///< as its last frame told
+    CaptureParams nextBurst;         ///< it was ordered while the frames of another one were coming
     std::uint8_t lastRequestIndex = noRequest;
     std::uint32_t framesInGroup = 1;
     sCIspBracketingTuningInfo bracketingTuningInfo = {};

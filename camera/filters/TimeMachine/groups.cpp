@@ -79,10 +79,13 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     FrameProcess(chDescr[ch], in);
 }
 
-/// Its partners won't come. The preview must not suffer for that, so its master's goes on alone.
+/// Its partners won't come. That must cost neither the preview nor an ordered picture, so these go
+/// on alone.
 void CTimeMachineDorn::WaitingPushOut(std::size_t ch) {
     Input& waiting = chDescrDorn[ch].waiting;
-    if (waiting.count != 0 && waiting.metadata()->masterCamPreview) AloneProcess(ch, waiting);
+    if (const sMetaData* const meta = waiting.metadata();
+        meta != nullptr && (meta->masterCamPreview || IsOrdered(*meta)))
+        AloneProcess(ch, waiting);
     waiting = {};
 }
 

@@ -48,7 +48,7 @@ void CTimeMachine::FrameProcess(Descr& descr, Input& in) {
     const bool keepable = meta.format.path != STREAMING_MODE_REPROCESS &&
                           in[CIC_BUFFER_RAW_REF] != nullptr && descr.depth > 0;
     const bool eligible = keepable || (meta.tm.bCaptureNow && (own_block || descr.depth > 0));
-    const bool wanted = descr.bEnqueueAll || meta.tm.bEnqueueFrame;
+    const bool wanted = descr.bEnqueueAll || meta.tm.bEnqueueFrame || IsOrdered(meta);
     if (!eligible) return OutputPreviewFrame(descr, in, {});
     if (!HasCaptureTrigger(meta))
         return OutputPreviewFrame(descr, in,

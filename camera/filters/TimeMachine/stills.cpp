@@ -363,12 +363,13 @@ void CTimeMachine::CaptureOver(Descr& descr) {
     if (descr.begun) descr.Shared() = std::exchange(descr.nextBurst, {});
 }
 
-/// One whose last frame is lost ends with the next preview, but for that in which the lens gets to
-/// where a bracket begins.
+/// One whose last frame is lost ends with the next: that tells how many bursts the camera has
+/// taken, or is a preview, but not that in which the lens gets to where a bracket begins.
 void CTimeMachine::CaptureFollow(Descr& descr, const sMetaData& meta) {
-    if (meta.format.path == STREAMING_MODE_REPROCESS || meta.proc.orderSyncExempt ||
-        HasCaptureTrigger(meta))
-        return;
+    if (meta.format.path == STREAMING_MODE_REPROCESS || meta.proc.orderSyncExempt) return;
+    const u32 taken = meta.ae.bracketsTaken, own = meta.ae.lastBracket != 0;
+    if (taken > std::exchange(descr.bracketsTaken, taken) + own) CaptureOver(descr);
+    if (HasCaptureTrigger(meta)) return;
     if (meta.ae.firstBracket) descr.begun = true;
     if (meta.strobeActive || meta.ae.firstBracket)
         descr.bLiveCapture = true;
