@@ -158,16 +158,20 @@ void CTimeMachineDorn::MultiCaptureOutput(const Photograph& photograph) {
     };
     const auto capture = [&](std::size_t ch, u32 frameType, bool moreFollows) {
         const sFrameDescriptor& frame = photograph.frames[ch];
-        if (!frame) return;
+        if (!frame && !InSyncGroup(ch)) return;
         Descr& descr = chDescr[ch];
-        sMetaData& meta = frame.metadata();
         CaptureParams& own = shared_of(ch);
-        // A slave's colours are matched to its master's, so its first picture is its reference.
-        if (const CaptureParams& masters = shared_of(currMasterCh);
-            masters.refMeta && !own.refMeta) {
-            own.refMeta = frame.meta;
-            own.refLtm = masters.refLtm;
+        for (const Descr& other : chDescr) // another one may have led when it was ordered
+            if (const CaptureParams& masters = shared_of(other.ch);
+                !own.refMeta && InSyncGroup(other.ch)) {
+                own.refMeta = masters.refMeta;
+                own.refLtm = masters.refLtm;
+            }
+        if (!frame) { // its later ones are numbered like its master's
+            own.bracketIndex += (own.captureFlags & CAPTURE_FLAG_BRACKET) != 0;
+            return;
         }
+        sMetaData& meta = frame.metadata();
         if (photograph.waits) std::swap(descr.Shared(), own);
         meta.tm.reqCaptureFrameType = static_cast<std::uint8_t>(photograph.frameType);
         descr.framesInGroup = found;

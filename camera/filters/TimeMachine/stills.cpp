@@ -282,6 +282,8 @@ bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
 
     const sFrameExtraInfo info = StillInfo(descr, frame, still);
     if (info.bUseRefFrame && descr.refMeta) {
+        // A slave's colours are matched to its master's, so its own first picture is its reference.
+        if (descr.refMeta.as<sMetaData>()->channel != still.channel) descr.refMeta = frame.meta;
         take_settings(still, *descr.refMeta.as<sMetaData>());
         if (auto* const awb = HostBlock(block.get()).section<sCIspMetaDataSharedAWB>())
             awb->locked = 1;
