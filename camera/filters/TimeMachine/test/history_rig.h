@@ -84,12 +84,13 @@ struct TimeMachine : PoweredBoard {
         std::memset(block->DataPointer(), 0, block->Size());
         layout().write_directory(header);
         *raw.as<std::uint32_t>() = header.frameCount = meta.frameCount = ++number;
-        header.timestamp = sWordPair::of(meta.timestamp = number * period);
+        meta.timestamp = number * period;
         meta.frameRate = 30 << 8;
         meta.format.path = STREAMING_MODE_OTF;
         meta.ae.bracketMode = 255;
         meta.tm.bEnqueueFrame = 1;
         if (edit) edit(meta);
+        header.timestamp = sWordPair::of(meta.timestamp);
         CBuffer* all[REF_BUFFERS_COUNT] = {raw.get(), record.get(), block.get(),
                                            nullptr,   nullptr,      raw.get()};
         HeldBuffer second;
