@@ -270,6 +270,16 @@ sRectSize local_raw_size(const sDSCChannelInfo& chDescr) {
             std::max<std::uint32_t>(size.height, chDescr.cfgSize.height)};
 }
 
+/// Its stills have all rows, and buffers of their own.
+bool has_binned_previews(const sDSCChannelInfo& chDescr) {
+    return chDescr.sifrEnabled && chDescr.sifrMode == 1;
+}
+
+std::uint32_t local_preview_rows(const sDSCChannelInfo& chDescr) {
+    const bool halved = has_binned_previews(chDescr) && !camera::replays_without_interface(chDescr);
+    return local_raw_size(chDescr).height >> halved;
+}
+
 /// Cameras that share them have as many as all of them together.
 constexpr std::size_t most_raw_buffers(bool common) {
     return CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
@@ -307,7 +317,6 @@ int CDSControllerBase::HistoryExtend(const Channel& chDescr, std::size_t depth) 
 
 int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
     const Channel& chDescr = channelInfo[ch];
-    const sRectSize size = local_raw_size(chDescr);
     const bool common = SharesLocalRaw(ch);
     const auto buffers_of = [&](const Channel& it) {
         return LocalRawBufferCount(it, common, hTimeMachine->DepthGet(it.id));
@@ -320,29 +329,36 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
         PELLUM_TRACE(debugLevel_, " ch %zu stillBufferCount %zu GetNumberOfChannelsInSync(ch) %d",
                      ch, stills, GetNumberOfChannelsInSync(ch));
     hFlow->EnableCommonHRBuffer(ch, common);
+
+    // The first camera to start gets the buffers that it may share.
+    std::size_t stride = 0;
+    std::uint32_t width = 0, height = 0, previewHeight = 0;
+    auto [thumbnailWidth, thumbnailHeight] =
+        std::pair(chDescr.sensorConfig.thumbnailWidth, chDescr.sensorConfig.thumbnailHeight);
+    for (const Channel& it : Channels()) {
+        const bool shares =
+            common && SharesLocalRaw(it.id) && it.configNum != CIMAGESENSOR_CONFIG_INVALID;
+        if (it.id != ch && !shares) continue;
+        const sRectSize size = local_raw_size(it);
+        stride = std::max(stride, camera::raw_stride(it, size.width));
+        width = std::max(width, size.width);
+        height = std::max(height, size.height);
+        previewHeight = std::max(previewHeight, local_preview_rows(it));
+        thumbnailWidth = std::max(thumbnailWidth, it.sensorConfig.thumbnailWidth);
+        thumbnailHeight = std::max(thumbnailHeight, it.sensorConfig.thumbnailHeight);
+        thumbnails = std::max(thumbnails, buffers_of(it));
+    }
     int rc = 0;
-    if (size.width != 0 && size.height != 0) {
+    if (local_raw_size(chDescr).width != 0) {
         hFlow->LocalRawPoolSelect(ch, common ? RAW_POOL_COMMON : RAW_POOL_OWN);
-        const std::size_t stride = camera::raw_stride(chDescr, size.width);
-        const bool binnedPreview = chDescr.sifrEnabled && chDescr.sifrMode == 1;
-        const bool halved = binnedPreview && !camera::replays_without_interface(chDescr);
-        rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, size.width, size.height >> halved,
-                                                  count, chDescr.sifDmaCompress, false);
-        if (rc == 0 && binnedPreview)
-            rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, size.width, size.height, stills,
+        rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, width, previewHeight, count,
+                                                  chDescr.sifDmaCompress, false);
+        if (rc == 0 && has_binned_previews(chDescr))
+            rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, width, height, stills,
                                                       chDescr.sifDmaCompress, true);
     }
     if (rc != 0 || !chDescr.sifrEnabled) return rc;
-    // The first camera to start gets the buffers that it may share.
-    auto [width, height] =
-        std::pair(chDescr.sensorConfig.thumbnailWidth, chDescr.sensorConfig.thumbnailHeight);
-    for (const Channel& it : Channels()) {
-        if (!common || !SharesLocalRaw(it.id)) continue;
-        width = std::max(width, it.sensorConfig.thumbnailWidth);
-        height = std::max(height, it.sensorConfig.thumbnailHeight);
-        thumbnails = std::max(thumbnails, buffers_of(it));
-    }
     hFlow->ThumbnailBufCountSet(ch, thumbnails);
-    rc = hFlow->AllocateBufForSifr(ch, width, height);
+    rc = hFlow->AllocateBufForSifr(ch, thumbnailWidth, thumbnailHeight);
     return rc != 0 ? rc : chDescr.hIC->InitSifrBufferConfig(ch);
 }

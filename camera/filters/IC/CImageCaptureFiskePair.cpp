@@ -211,16 +211,12 @@ std::optional<std::uint32_t> CImageCaptureFiskePair::PropertyRead(std::size_t ch
     }
 }
 
-/// It goes on so until its master starts.
-bool CImageCaptureFiskePair::SlaveStreamsAlone() const {
-    return Camera(SlaveCam()).streaming && !Camera(ClockSyncMasterCam).IsCapturing();
-}
-
+/// Until its master starts, the other camera streams alone.
 void CImageCaptureFiskePair::SyncControlSet(u32 control) {
     switch (control) {
     case SYNC_START:
         syncMode = SYNC_HARDWARE;
-        if (!SlaveStreamsAlone()) TriggerSyncStart();
+        if (Camera(ClockSyncMasterCam).IsCapturing()) TriggerSyncStart();
         return;
     case SYNC_STOP:
         syncMode = SYNC_OFF;

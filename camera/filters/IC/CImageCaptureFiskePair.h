@@ -127,7 +127,6 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
 
     Stub& Camera(std::size_t ch) const { return static_cast<Stub&>(*hIC[ch]); }
     std::size_t SlaveCam() const { return 1 - ClockSyncMasterCam; }
-    bool SlaveStreamsAlone() const;
 
     std::size_t ClockSyncMasterCam = 0; ///< whose sensor gives the frames their time
     std::size_t masterCamPreview = 0;

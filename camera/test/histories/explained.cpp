@@ -65,7 +65,7 @@ constexpr Row rows[] = {
     {"CAMERA_PROCESSING_CONFIG", next_session, pace, "leaves pictures out"},
     {"DSC_STREAMING_MODE_SET", for_good, pace, "some modes want the host's own raw buffers"},
     {"SBS_ENABLE", for_good, start, "the widest frames can't be taken otherwise"},
-    {"MS_SYNC_SET", next_session, pace, "a follower waits for its leader"},
+    {"MS_SYNC_SET", next_session, pace, "a follower goes by its leader"},
     {"YUV_REPLAY_ENABLE", next_session, tones | photographs, "the host draws the pictures"},
     {"SENSOR_TEST_PATTERN", next_session, exposure | lens, "likewise, the sensor does"},
     {"CH_CAPTURE_CONFIG", next_session, photographs,

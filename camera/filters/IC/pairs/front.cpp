@@ -130,7 +130,7 @@ bool CImageCaptureFiskeDualFront::GroupCommand(std::size_t ch, std::int32_t opco
 void CImageCaptureFiskeDualFront::SyncControlSet(u32 control) {
     if (control != SYNC_START_OWN_RATE) return CImageCaptureFiskePair::SyncControlSet(control);
     syncMode = SYNC_OWN_RATE;
-    if (!SlaveStreamsAlone()) TriggerSyncStart();
+    if (Camera(masterCam).IsCapturing()) TriggerSyncStart();
 }
 
 // --- the frames' starts and ends -----------------------------------------------------------------

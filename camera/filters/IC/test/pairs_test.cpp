@@ -21,6 +21,7 @@ unsigned pair_count(const char* variable, unsigned usual) {
 TEST_F(Pair, TheTeleCameraKeepsStepAndDeliversEveryThirdFrame) {
     with_pair([&] {
         start();
+        said(); // the tele camera has begun alone, and once more with another role
         const unsigned frames = pair_count("PAIR_FRAMES", 30);
         pass(frames);
         EXPECT_EQ(gaps(0), 0u);
@@ -585,6 +586,7 @@ TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
     with_pair([&] {
         write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
         expose(4000, 256, 1);
+        ASSERT_EQ(camera[0]->filter.CaptureStart(0), 0);
         ASSERT_EQ(camera[1]->Start(), 0);
         collect(100);
         EXPECT_TRUE(seen[1].empty());
@@ -615,14 +617,14 @@ TEST_F(Pair, ACameraThatHasFollowedAnotherInTheDarkBeginsAtItsOwnRate) {
     });
 }
 
-TEST_F(Pair, ACameraThatWaitsForItsMasterTakesATestPattern) {
+TEST_F(Pair, ACameraThatIsToFollowKeepsItsTestPattern) {
     with_pair([&] {
         write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
         ASSERT_EQ(camera[1]->Start(), 0);
         EXPECT_EQ(camera[1]->filter.TestPatternConfig(1, true, 0, true), 0);
         ASSERT_EQ(camera[0]->Start(), 0);
         pass(2, 1);
-        EXPECT_NE(sent[1].begin()->second.pattern, chip::SensorFrame::Pattern::none);
+        EXPECT_NE(sent[1].rbegin()->second.pattern, chip::SensorFrame::Pattern::none);
     });
 }
 
@@ -1426,6 +1428,13 @@ TEST_P(EitherPair, ACameraThatIsToFollowGoesOnUntilItsMasterStarts) {
         ASSERT_EQ(camera[0]->Stop(), 0);
         pass(4, 1);
         ASSERT_EQ(camera[1]->Stop(), 0);
+        ASSERT_EQ(camera[1]->Start(), 0);
+        pass(4, 1);
+
+        // The order may also come before either has started.
+        ASSERT_EQ(camera[1]->Stop(), 0);
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
         ASSERT_EQ(camera[1]->Start(), 0);
         pass(4, 1);
     };
