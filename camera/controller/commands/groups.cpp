@@ -29,34 +29,23 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
     const SyncMode mode{asked.value};
     if (mode > sensor_leads || (mode == with_front_pair && is_rear(ch)))
         return call.Refuse("it has no such way to run in step");
-    if (mode == alone) {
+    if (mode != with_group && mode != with_front_pair) {
         const int rc = it.StepLeave(call.channel);
+        if (mode != alone)
+            capture.PropertyWrite(ch, property::sensor_sync, mode == sensor_leads ? 1 : 3);
         it.PipelineFrequencyRequest(call.channel); // a slave delivers all its frames again
         return rc;
     }
-    const bool inStep = mode == with_group || mode == with_front_pair;
-    const bool othersStay = !inStep && it.OthersRunInStep(ch);
-    if (capture.PropertyWrite(ch, property::sync, inStep ? 3 : 2) != 0 && inStep) return -1;
-
+    if (capture.PropertyWrite(ch, property::sync, 3) != 0) return -1;
+    const std::uint32_t joined =
+        (mode == with_group ? it.SyncGroupMask(ch) : front_cameras) & pair_of(ch);
+    it.pSysConfigurator->SysConfigGet()->syncChannelMask |= joined;
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
-    std::uint32_t joined = 0;
-    if (inStep) {
-        joined = (mode == with_group ? it.SyncGroupMask(ch) : front_cameras) & pair_of(ch);
-        it.pSysConfigurator->SysConfigGet()->syncChannelMask |= joined;
-    } else {
-        constexpr unsigned long none = -1ul;
-        CSystemConfigurator::MasterChannelSet(ch, none);
-        CSystemConfigurator::Master3AChannelSet(ch, none);
-    }
     // A session has said who is joined.
-    if (!it.groups.bMultiCamSession && !othersStay)
+    if (!it.groups.bMultiCamSession)
         rc |= it.MasterSlaveControlSet(is_rear(ch) ? joined : 0, joined);
-    capture.PropertyWrite(ch, property::sensor_sync,
-                          mode == sensor_leads     ? 1
-                          : mode == sensor_follows ? 3
-                                                   : 0);
-    if (!othersStay) it.msSyncActive = inStep;
-    if (!inStep) it.PipelineFrequencyRequest(call.channel);
+    capture.PropertyWrite(ch, property::sensor_sync, 0);
+    it.msSyncActive = true;
     return rc;
 }
 

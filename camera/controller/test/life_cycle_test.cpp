@@ -794,9 +794,13 @@ TEST_F(LifeCycle, ASleepOrARestartEndsTheHoldOfTheExposure) {
 }
 
 /// It would share its partner's raw buffers.
-TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasSlept) {
-    const std::function<bool()> ends[] = {[&] { return camera.stop(); },
-                                          [&] { return system.sleep(); }};
+TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasLeft) {
+    constexpr std::uint32_t sensor_leads = 4;
+    const std::function<bool()> ends[] = {
+        [&] { return camera.stop(); },
+        [&] { return system.sleep(); },
+        [&] { return bool{camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = sensor_leads})}; },
+    };
     for (const auto& end : ends) {
         ASSERT_TRUE(camera.start(1 << wide) &&
                     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}) && end());
