@@ -132,14 +132,18 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
     return rc != 0 ? rc : it.ZoomApplyAgain(chDescr);
 }
 
-/// The front end has to cover the still's crop, too.
+/// Then it has to cover the stills' crops, too.
+bool front_end_follows(const sDSCChannelInfo& chDescr) {
+    return chDescr.fes.bFESCropFirst && chDescr.zoomPending;
+}
+
 int still_crop_follow(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     sBTRect& crop = chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL];
     const sBTRect before = crop;
     const bool covered = chDescr.fes.bUnionOut2Crop;
     const int rc = base_command_run(call);
-    if (rc != 0 || !chDescr.fes.bFESCropFirst || !chDescr.zoomPending) return rc;
+    if (rc != 0 || !front_end_follows(chDescr)) return rc;
     if (call.controller.ApplyFESAdjustment(chDescr.id) == 0)
         return call.controller.ZoomApplyAgain(chDescr);
     crop = before;
@@ -153,10 +157,18 @@ int ycc_still_crop_set(CreskCall& call, const RectCommand& asked) {
     sDSCChannelInfo& chDescr = call.channel;
     const auto crop = crop_inside(call, asked.value, chDescr.sensorRect);
     if (!crop) return -1;
-    chDescr.auxCrop = *crop;
-    chDescr.fes.bUnionAuxCrop = true;
+    const sBTRect before = std::exchange(chDescr.auxCrop, *crop);
+    const bool covered = std::exchange(chDescr.fes.bUnionAuxCrop, true);
+    const bool follows = front_end_follows(chDescr);
+    if (follows && call.controller.ApplyFESAdjustment(chDescr.id) != 0) {
+        chDescr.auxCrop = before;
+        chDescr.fes.bUnionAuxCrop = covered;
+        return -1;
+    }
     WindowChange().crop(PROC_WINDOW_CROP_UNSCALED, *crop).apply(chDescr);
-    return chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_UNSCALED, &*crop, nullptr);
+    const int rc =
+        chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_UNSCALED, &*crop, nullptr);
+    return rc != 0 || !follows ? rc : call.controller.ZoomApplyAgain(chDescr);
 }
 
 // --- the outputs as they are now -----------------------------------------------------------------

@@ -507,6 +507,12 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
         EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
         ASSERT_TRUE(front_end_set());
     }
+
+    // A photograph may show more than the preview.
+    constexpr sCIspRect whole = {0, 0, 4224, 3024};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CROP_SET>(wide, {.value = whole}));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value, whole);
+    EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
 }
 
 /// The front end would have to grow while the host lends buffers for its output.
