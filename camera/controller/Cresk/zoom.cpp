@@ -300,6 +300,7 @@ int CDSControllerCresk::ProcessSyncGroupZoomCommand(std::span<const ZoomOfMember
         chDescr.lastZoom = {zoom, {zoom_1x, zoom_1x}, true};
         if (!chDescr.IsBusy()) {
             chDescr.zoomFactor = zoom;
+            chDescr.zoomAxisFactor = {zoom_1x, zoom_1x};
             chDescr.bZoomSync = chDescr.bZoomWaits = true;
         }
         Print("[%s] CH = %d  Set multi-cam zoom factor [BES %.2f AUX %.2f YCC %.2f]\n", NameGet(),

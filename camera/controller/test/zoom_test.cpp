@@ -597,6 +597,14 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     each.entries[1].bes = 0x400;
     EXPECT_EQ(camera.ask<CISP_CMD_MULTICAM_ZOOM>(each).status, failed);
     EXPECT_THAT(factors(), near(0x400, 0x800));
+
+    // At rest, too, the latter takes the former's place.
+    together.value = 0xC00;
+    ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(together) &&
+                camera.ask<CISP_CMD_MULTICAM_ZOOM>({.numCh = 1, .entries = {{wide, 0x800}}}) &&
+                stream.set_output(stream.preview, 504, 378) && stream.start());
+    const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
+    EXPECT_THAT(controller.channelInfo[wide].lastZoom.axisFactors, testing::Each(0x400));
     EXPECT_TRUE(other.wait_for_pictures(2) && other.stop());
 }
 
