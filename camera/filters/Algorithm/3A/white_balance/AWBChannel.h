@@ -83,6 +83,8 @@ class AWBChannel {
         sAWBMetaData& result; ///< in `output`
         HostBlock block;
         sCIspMetaDataSharedAWB* host; ///< null: the frame has none
+
+        bool IsLitByPreflash() const;
     };
 
     void Post(eAWBEvents event);

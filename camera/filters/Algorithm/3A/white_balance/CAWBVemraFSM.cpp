@@ -75,10 +75,13 @@ void AWBChannel::FSMProcess() {
     result.flashUpdate = 0;
     const bool held = updateSuspended || meta.ae.bracketingCapture || meta.ae.preBracket;
     HoldSet(held ? 1 : meta.tm.bUseRefFrame);
-    previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
-    if (!updateSuspended) {
-        lastPosted = frame->output;
-        if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
+    // A pre-flash already shines while exposure measures it.
+    if (!frame->IsLitByPreflash()) {
+        previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
+        if (!updateSuspended) {
+            lastPosted = frame->output;
+            if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
+        }
     }
     if (meta.ae.bracketingCapture) {
         result.bGenerateReflowAWB = meta.tm.bGenerateReflowAWB;

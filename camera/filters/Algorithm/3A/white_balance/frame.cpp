@@ -17,12 +17,12 @@ eAWBEvents awb_event_of(const sMetaData& meta) {
                                 EV_AWB_PREFLASH2, EV_AWB_SUSPEND2, EV_AWB_MAINFLASH});
 }
 
-bool is_lit_by_preflash(const sMetaData& meta) {
+} // namespace
+
+bool AWBChannel::Frame::IsLitByPreflash() const {
     const camera::FlashPhase phase = camera::flash_phase(meta.flash.exposurePhase);
     return phase == camera::FlashPhase::preflash1 || phase == camera::FlashPhase::preflash2;
 }
-
-} // namespace
 
 void AWBChannel::Receive(eCAWBInput input, std::span<CBuffer*> ref) {
     PELLUM_CHECK_TEXT(PRE, "ref[1] != 0", ref.size() > 1 && ref[1] != nullptr);
@@ -172,7 +172,7 @@ void AWBChannel::Process() {
     const bool plainLED = meta.flash.ledType == FLASH_LED_TYPE_GPIO;
     master = meta.masterCam != 0;
     core.SetMasterChannelFlag(meta.masterCam);
-    SetStats(plainLED && is_lit_by_preflash(meta));
+    SetStats(plainLED && frame->IsLitByPreflash());
     core.SetFrameRateForHistAWB(RateOfFramesSeen());
 
     TracePoint(KTRACE_EVENT_B_AWB);

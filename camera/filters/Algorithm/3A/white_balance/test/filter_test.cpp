@@ -137,6 +137,10 @@ TEST_F(WhiteBalanceFilter, ALockDuringAFlashHoldsThePreviewsColours) {
         for (const Flash locked : {preflash1, main_flash, off}) {
             it.scene.kelvin = 2856;
             const sAWBMetaData preview = it.frames(100);
+            // Exposure has its turn first.
+            it.scene.meta.flash.exposurePhase = preflash1;
+            it.scene.kelvin = 5000;
+            it.frames(8);
             for (const Flash phase : {preflash1, settle1, main_flash, off}) {
                 it.scene.meta.flash.exposurePhase = phase;
                 it.scene.kelvin = phase == off ? 2856 : 5000;
