@@ -113,7 +113,7 @@ bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, co
     if (std::exchange(firstFrame_, false)) sequence_ = std::uint16_t(request.sequence);
     if (is_replay(request)) {
         freeRunning_ = false;
-        if (!hostParams_) TakeRecordedParams(host);
+        generator_.SetCurveParam(hostParams_ ? *hostParams_ : RecordedParams(host));
     }
     // What comes after a replay follows the light again.
     generator_.SetManualControl(manualControl_ || is_replay(request));
@@ -122,13 +122,13 @@ bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, co
     return due && generator_.Process(meta.strobeActive ? heldLux_ : request.lux, request.gain);
 }
 
-void CToneCurve::TakeRecordedParams(const HostBlock& host) {
+ToneCurveParams CToneCurve::RecordedParams(const HostBlock& host) {
     constexpr std::uint16_t first_version_with_params = 26;
     const auto* const it = host.section<sCIspMetaDataSharedToneCurve>();
     if (it == nullptr || host.header()->version < first_version_with_params)
-        return generator_.SetCurveParam({4, 80, 128, 260, 64});
-    generator_.SetCurveParam({it->blackLevel, it->whiteWeight, it->linearityWhite,
-                              it->maxAdjustment, it->linearityBlack});
+        return {4, 80, 128, 260, 64};
+    return {it->blackLevel, it->whiteWeight, it->linearityWhite, it->maxAdjustment,
+            it->linearityBlack};
 }
 
 void CToneCurve::Report(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host,
@@ -213,7 +213,7 @@ void CToneCurve::CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& v
 }
 
 void CToneCurve::CmdCurveParamSet(const Head&, const ToneCurveParams& params) {
-    hostParams_ = true;
+    hostParams_ = params;
     generator_.SetCurveParam(params);
 }
 

@@ -10,6 +10,7 @@
 #include "camera/drivers/Algorithm/ToneCurve/CToneCurveDrv.h"
 
 #include <memory>
+#include <optional>
 
 class CAEHdrExposureRatio;
 struct sMetaData;
@@ -73,7 +74,7 @@ class CToneCurve final : public CAFilterBase {
     /// False: none is due, or the last one still fits.
     bool MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host,
                    const sToneCurveRequest& request);
-    void TakeRecordedParams(const HostBlock& host);
+    static ToneCurveParams RecordedParams(const HostBlock& host);
     void Report(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host,
                 sToneCurveMetaData& record) const;
     void PostCurve(CBuffer* curve, const sMetaData& meta);
@@ -115,6 +116,7 @@ class CToneCurve final : public CAFilterBase {
     std::uint16_t sequence_ = 0; ///< of the last curve: no other is made until a request names it
     bool firstFrame_ = true, reinitialising_ = false;
     bool freeRunning_ = true; ///< otherwise a curve has to be forced
-    bool histogramOutput_ = false, hostParams_ = false, manualControl_ = false;
-    std::uint16_t heldLux_ = 100; ///< from before the flash
+    bool histogramOutput_ = false, manualControl_ = false;
+    std::optional<ToneCurveParams> hostParams_; ///< for replays, in place of the recorded ones
+    std::uint16_t heldLux_ = 100;               ///< from before the flash
 };

@@ -125,6 +125,12 @@ TEST_F(ToneFilters, ACurveWaitsForTheHostAndForTheLastToArrive) {
         it.filter.Start();
         it.request.path = 0;
         EXPECT_EQ(it.frame()->hostSection.whiteWeight, 110) << "it follows the light again";
+
+        it.filter.CurveParamSet({4, 100, 128, 260, 64});
+        it.filter.Stop();
+        it.filter.Start();
+        it.request.path = STREAMING_MODE_REPROCESS;
+        EXPECT_EQ(it.frame()->hostSection.whiteWeight, 100);
     });
 }
 
