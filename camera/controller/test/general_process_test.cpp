@@ -250,6 +250,15 @@ TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
     ASSERT_TRUE(stream.configure(small_configuration, 256, 128) && stream.start() &&
                 stream.wait_for_pictures(1) && stream.stop());
     EXPECT_NEAR(developed(200, settings())[0], bright[0], 2) << "the session outlives a stream";
+
+    // A burst's raw copies are only for photographs.
+    sCIspBracketingTuningInfo burst = {};
+    burst.bracketCount = 1;
+    burst.brackets[0].pdcRawEnable = 1;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_BRACKETING_TUNING_SET>(wide, {.value = burst}));
+    parameters = settings();
+    parameters.image->bracketMode = AE_BRACKET_MODE_UNIFIED;
+    EXPECT_NEAR(developed(200, parameters)[0], bright[0], 2);
     EXPECT_TRUE(jobs.stop(*session));
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
 }

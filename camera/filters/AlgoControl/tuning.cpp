@@ -83,6 +83,10 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
     } else if (is_unified_bracket(meta)) {
         PELLUM_MESSAGE(debugLevel, "bracketing mode is unified but tuning set is not present!!!");
     }
+    // Only photographs have buffers for these copies.
+    const bool photograph = d.flow_type() == ALGOCTRL_FLOW_STILL;
+    tuning.pdcRawEnableCurr &= photograph;
+    tuning.fpcDataEnableCurr &= photograph;
     GainsSet(tuning, raw, meta);
 
     const sScaledWindow& window = meta.zoom.windows.fes;
