@@ -314,7 +314,7 @@ struct Replay : ReplayOptions {
 struct SessionOptions {
     u32 statInterval = 1;
     u32 testPattern = none32;
-    u32 orientation = 0, previewStream = 0;
+    u32 orientation = 0;
     u8 lscTableSource = 0;
     u32 quadraFullResCaptureEnable = 0;
     bool statsUseSlinForBLC = false, afStatConfig = false, sbsEnable = false, vhdrEnable = false;

@@ -141,8 +141,8 @@ void FrameSetup::BESReplay() {
         bes.cropRect[1] = second;
     const bool of_still =
         hostOutput->validRectYuv[2].width != 0 && hostOutput->validRectYuv[2].height != 0;
-    const sBTRect crop =
-        widened(!of_still && hostInput->previewStream ? hostInput->validRect : hostInput->fesCrop);
+    const bool of_second = !of_still && hostInput->previewStream == IMAGE_BE_OUTPUT_1;
+    const sBTRect crop = of_second ? second : widened(hostInput->fesCrop);
     const sRect16 largest = hostInput->rawDMASrcCropRect;
     const sSize16 size = !of_still ? hostOutput->size
                                    : sSize16{std::min(u16(crop.width), largest.width),

@@ -159,7 +159,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.origin = IsReplaying() ? 2 : 0;
     if (input.origin == 0) input.syncTag = std::bit_cast<u32>(meta.syncTag);
     input.frameSkippingInterval = static_cast<u8>(sync.frameSkippingInterval);
-    input.previewStream = static_cast<u8>(options.previewStream);
+    input.previewStream = meta.zoom.option;
     input.orientation = options.orientation;
     input.lscTableSource = options.lscTableSource;
     input.oisMode = ois.state;

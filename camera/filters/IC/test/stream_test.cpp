@@ -68,6 +68,7 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x0502, CISP_META_DATA_POWER), 0);
         EXPECT_EQ(camera.filter.MetaDataSizeGet(0), 16'956u);
+        camera.filter.PreviewScalerSet(0, 1);
         camera.Start();
         const auto frame = camera.Next();
         ASSERT_TRUE(frame);
@@ -79,6 +80,7 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
         EXPECT_EQ(input.size.width, cameras[0].frame().width);
         EXPECT_EQ(input.blackLevel, cameras[0].frame().pedestal);
         EXPECT_EQ(input.rawStride, frame.raw->Stride());
+        EXPECT_EQ(input.previewStream, 1);
         EXPECT_THAT(frame->awb.colorCalGain, testing::Each(1 << 14)); // no correction yet
     });
 }
