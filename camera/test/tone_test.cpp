@@ -232,6 +232,14 @@ TEST_F(ToneRoad, AFrameThatIsDevelopedAgainGetsTheShadingThatItHad) {
     ASSERT_TRUE(room.develop());
     EXPECT_GT(room.difference(), 5);
     EXPECT_TRUE(room.close());
+
+    // So does one whose lines were halved for the preview.
+    constexpr std::uint32_t widest = 4;
+    ASSERT_TRUE(room.expose(widest, 10) &&
+                camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = widest}) &&
+                room.open() && room.develop());
+    EXPECT_LT(room.difference(), 1);
+    EXPECT_TRUE(room.close());
 }
 
 TEST_F(ToneRoad, TonesAreCountedAgainAfterPicturesThatWereTooSmall) {

@@ -255,7 +255,8 @@ void FrameSetup::LSCSetup() {
     lsc::record_state(shading->state, frame.host);
     const uLensShadingConfiguration config = stretched       ? *stretched
                                              : frame.still() ? StillShadingMake(*shading)
-                                                             : shading->config;
+                                             : Halves()      ? shading->config
+                                                             : shading->for_whole_lines();
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
     // Where lines are halved, they are so already, and so is the table.
     const ShadingWindow window(config, {(delivered.x + crop.x) >> Halves(), delivered.y + crop.y,
