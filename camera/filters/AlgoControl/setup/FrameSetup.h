@@ -126,6 +126,11 @@ class FrameSetup {
     void PairExposureSet();
     void LTMSetup();
     bool HITHSetup();
+    /// Of the camera whose tone tables its previews have.
+    const NoiClrParams& TonesFrom() const {
+        const bool follows = shared.bMSControlActive && d.follows(meta);
+        return (follows ? shared.master() : d).paramNoiClr;
+    }
     HeldBuffer LTMBufferChoose();
     void LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool hith);
     bool LTMTablesSet(const sLTMMetaDataBuffer& tables);

@@ -56,7 +56,8 @@ void FrameSetup::LTMSetup() {
     SETUP_MESSAGE(level, " ch=%ld,frame=%d,enLTM=%i,linLTM=%i,ms=%i,still=%i", d.channel,
                   meta.frameCount, ltm.ltmOn, tuning.bSqrtToneCurveCurr, d.bInSync, frame.still());
     const sLTMMetaData* const newest = ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr;
-    LTMGainsSet(recorded ? &*recorded : newest, recorded || !frame.from_memory(), hith);
+    const bool ofItsScene = recorded || !(frame.from_memory() || TonesFrom().ltm.held);
+    LTMGainsSet(recorded ? &*recorded : newest, ofItsScene, hith);
     // Tone mapping would have made up for it.
     if (d.bStillFlash) ltm.goc1Gain = capped<u16>(u32{ae.gainDigi} * ae.ev0Ratio >> 8);
     block.LTMBypass(d.bStillFlash);
@@ -128,12 +129,11 @@ HeldBuffer FrameSetup::LTMBufferChoose() {
     if (CBuffer* const reference = frame.buffer(CIC_BUFFER_SIFR);
         frame.extra.bUseRefFrame && record_in<sLTMMetaDataBuffer>(reference) != nullptr)
         return HeldBuffer::Share(reference);
-    const bool follows = shared.bMSControlActive && d.follows(meta);
-    return (follows ? shared.master() : d).paramNoiClr.ltm.ltmBuf;
+    return TonesFrom().ltm.ltmBuf;
 }
 
-/// A frame that the host sends back may show another scene than the tables: then only the gain
-/// counts that it is to be shown with.
+/// A frame that the host sends back may show another scene than the tables, and so may any while
+/// the host holds them: then only the gain counts that it is to be shown with.
 void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool hith) {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     LtmState& ltm = noi.ltm;
@@ -179,7 +179,7 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     // A raw picture of the host's has its gain from white balance, and a preview with recovered
     // highlights is as bright as one without.
     const bool untouched = tables == nullptr && !meta.hr.on;
-    const bool wholeRatio = !frame.general() && (d.bStillCap || noi.ltmLocked || untouched);
+    const bool wholeRatio = !frame.general() && (d.bStillCap || TonesFrom().ltmLocked || untouched);
     const float total = wholeRatio ? ratio / tablesRatio : scale;
     float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)

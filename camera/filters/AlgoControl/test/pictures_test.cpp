@@ -858,6 +858,10 @@ TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMad
             give_tones(1000);
             EXPECT_EQ(replay(channel, recorded).at(0).columns(), original.columns()) << withTones;
         }
+
+        // So is a preview while the host holds them.
+        channel.algo.ManualControlEnable(0, CONTROL_TYPE_LTM, CONTROL_MODE_HOLD);
+        EXPECT_EQ(channel.Process(colourful).columns(), original.columns());
     });
 }
 
@@ -884,6 +888,14 @@ TEST_F(AlgoPictures, ASlavesFrameThatComesBackAloneIsAsBrightAsItWas) {
         master->Process(together(true));
         const Output original = slave->Process(together(false));
         ASSERT_GT(original.columns()[3][0], 50);
+
+        // While its master's tables are held, the light counts no more.
+        pipeline.algo.ManualControlEnable(0, CONTROL_TYPE_LTM, CONTROL_MODE_HOLD);
+        master->Process([&](sMetaData& meta) {
+            together(true)(meta);
+            meta.ae.integrationTimeUs = 500;
+        });
+        EXPECT_EQ(slave->Process(together(false)).columns(), original.columns());
         pipeline.algo.MSControlEnable(0);
         EXPECT_EQ(replay(*slave, block_of(original)).at(0).columns(), original.columns());
     });
