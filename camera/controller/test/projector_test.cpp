@@ -424,6 +424,10 @@ constexpr Order orders[] = {
      [](ObedientProjector& it, unsigned value) {
          it.tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>({.time = 500 * (1 + value)});
      }},
+    {"expose by time alone",
+     [](ObedientProjector& it, unsigned value) {
+         it.set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(500 * (1 + value));
+     }},
     {"bias",
      [](ObedientProjector& it, unsigned value) {
          it.tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = std::uint16_t(128 << value % 3)});
