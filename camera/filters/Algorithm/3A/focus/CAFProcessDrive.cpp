@@ -53,7 +53,10 @@ void CAFProcess::Drive() {
     }
     const bool ownOrder = stream.manualRunning || (state.Searches() && !state.slave.searching);
     const bool follows = state.Follows() && !ownOrder;
-    if (ownOrder || meta.masterCam) state.slave.Forget(); // its place is another
+    if (ownOrder || meta.masterCam) { // its place is another
+        state.slave.Forget();
+        state.Paired().phase.handedOver = Phase::none;
+    }
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
@@ -213,7 +216,8 @@ void CAFProcess::DrivePhase() {
 void CAFProcess::PhaseHandOver() {
     if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
     State& other = state.Paired();
-    if (!other.PhaseLeads()) {
+    // Or it has led until now, and its next frame is still to come.
+    if (!other.PhaseLeads() || other.stream.wasMaster) {
         if (IsHandedOver(s16(pdaf.focusPosGoal))) {
             other.request.slaveSearched = true;
         } else {
