@@ -167,17 +167,18 @@ void CAFProcess::TakeRoles() {
 
     const bool changed = !stream.firstFrame &&
                          (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);
-    const bool takesLead = !std::exchange(stream.wasMaster, master) && master;
+    const bool followed = !std::exchange(stream.wasMaster, master), takesLead = followed && master;
     stream.wasPreviewMaster = previewMaster;
     if (takesLead) stream.ledFrom = applied.lensPosition;
     stream.onlyLed &= master;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
+    // Its old master's search won't be followed by one of its own any more.
+    const bool led = takesLead && (state.slave.task != Slave::none || core.HasFollowed());
+    stream.onlyLed |= led;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
-        // Its old master's search won't be followed by one of its own any more.
-        if (takesLead && (state.slave.task != Slave::none || core.HasFollowed())) {
-            stream.onlyLed = true;
+        if (led) {
             // Phase detection has rested until now. It may need no search.
             if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
                 AwaitPhase(now);
@@ -186,7 +187,9 @@ void CAFProcess::TakeRoles() {
         }
         return;
     }
-    state.slave.Forget();
+    // Another preview is nothing to a camera that follows on. Its lens would stay amid its search.
+    if (!master && followed && state.Follows()) return;
+    stream.onlyLed |= takesLead && state.slave.searching;
     core.SetSlaveWindowID(-1);
     if (!stream.bInFlash) Abort(); // the light burns until its search has ended
 }

@@ -15,6 +15,7 @@ class CAFProcess {
     void Run();
 
   private:
+    static constexpr int same_focus = 4; ///< lens codes; no reason to search again
     using State = sCAFCameraFocusState;
     using Status = PDAF::Status;
 
@@ -50,6 +51,7 @@ class CAFProcess {
     void ConfigureCore(const PositionList& lensCurve);
     void Start();
     bool MayStart();
+    bool LocksAnywhere() const;
     u32 TrackingDirection() const;
 
     // --- CAFProcessDrive.cpp: one step of whatever moves the lens ---

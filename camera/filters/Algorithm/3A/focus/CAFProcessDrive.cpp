@@ -230,7 +230,6 @@ void CAFProcess::PhaseHandOver() {
 }
 
 bool CAFProcess::IsHandedOver(int position) const {
-    constexpr int same_focus = 4; // lens codes; no reason for the partner to search again
     const u16 before = state.phase.handedOver;
     return before != Phase::none && std::abs(before - position) <= same_focus;
 }

@@ -297,11 +297,9 @@ void CAFProcess::Start() {
     if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
-    // When a lock's time is over, phase detection keeps any place, also one that it can't see.
-    const bool locksBlindly = stream.onlyLed && pdaf.status == Status::LOCKED &&
-                              PhaseHasMeasured() && !state.PhaseSeesEnough();
-    if (locksBlindly) stream.oneShotAsked = true;
-    if (state.PhaseLeads() && !locksBlindly) {
+    const bool locksAnywhere = LocksAnywhere();
+    if (locksAnywhere) state.AskForSearch();
+    if (state.PhaseLeads() && !locksAnywhere) {
         if (PhaseHasMeasured()) {
             stream.oneShotAsked = state.hinting.received = false;
             stream.onlyLed &= pdaf.status == Status::PENDING;
@@ -345,6 +343,13 @@ bool CAFProcess::MayStart() {
     }
     return !state.Follows() && !stream.panning &&
            (restart || stream.trigger || stream.oneShotAsked || pdaf.forcedTrigger);
+}
+
+/// When a lock's time is over, phase detection keeps the lens wherever that has been led.
+bool CAFProcess::LocksAnywhere() const {
+    if (!stream.onlyLed || pdaf.status != Status::LOCKED || !PhaseHasMeasured()) return false;
+    return !state.PhaseSeesEnough() ||
+           std::abs(pdaf.target - float(applied.lensPosition)) > same_focus;
 }
 
 /// 1: up; 2: down; 0: unknown.

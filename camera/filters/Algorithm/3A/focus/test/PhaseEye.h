@@ -20,6 +20,7 @@ class PhaseEye {
         if (output_.status == PDAF::Status::LOCKED) output_.status = PDAF::Status::PENDING;
         isNew_ = true;
     }
+    void Hint() { isNew_ = true; }
     /// `works`: not while another camera leads this lens.
     void See(AFCamera& camera, bool works, std::optional<float> target, u64 ms) {
         if (works) Measure(camera.meta, target, ms);

@@ -53,6 +53,8 @@ struct Player : AFStation {
         for (const std::size_t ch : {0, 1}) {
             if (!streams[ch]) continue;
             AFCamera& it = Camera(ch);
+            const bool rests = ch != lead && ch != preview && !it.result.focusRunning;
+            if (sparse && rests && now / frame_time % 8 != 0) continue;
             const bool alone = !streams[1 - ch];
             it.meta.masterCam = alone || ch == lead;
             it.meta.masterCamPreview = alone || ch == preview;
@@ -112,6 +114,7 @@ struct Player : AFStation {
         locked = lock;
         lockIsKnown = !held;
         ordered = none;
+        if (hostHints) filter->FocusHint(0);
     }
     /// Of the previewed lens alone, and without continuous focus afterwards.
     void Tap() {
@@ -144,6 +147,15 @@ struct Player : AFStation {
         if (!sees) Settle();
         subject = place;
         lockIsKnown &= !locked;
+        Hint();
+    }
+    /// The host may be the one who sees that the picture has changed.
+    void Hint() {
+        if (!hostHints) return;
+        Frames(6);
+        filter->FocusHint(0);
+        for (PhaseEye& eye : eyes)
+            eye.Hint();
     }
     void Hold(bool on) {
         on ? filter->UpdateSuspend(0, true) : filter->UpdateResume(0, true);
@@ -197,6 +209,7 @@ struct Player : AFStation {
             sees = light;
             Settle();
             subject = subject > 128 ? subject - 100 : subject + 100;
+            Hint();
             Expect(Comes([&] { return IsSharp(lead) && (!streams[1] || IsSharp(1 - lead)); }, 200),
                    light ? "a new subject gets sharp by phase"
                          : "a new subject gets sharp by contrast");
@@ -223,6 +236,8 @@ struct Player : AFStation {
     bool lockIsKnown = true; ///< neither has the subject changed since nor the lens been held
     enum { none, lensPosition, search } ordered = none; ///< of one lens
     u16 place = 0;
+    bool sparse = false; ///< a camera that follows sends few frames
+    bool hostHints = false;
     bool heldAfter = false; ///< and may have lost that
 };
 
@@ -230,6 +245,14 @@ constexpr Range some = {0, 12, Range::whole}, depth = {0, 3, Range::whole};
 
 const chip::Event<Player> orders[] = {
     {"bank", 0, {}, [](Player& it, Numbers) { it.UseBank(); }},
+    {"sparse", 0, {}, [](Player& it, Numbers) { it.sparse = true; }},
+    {"hinted",
+     0,
+     {},
+     [](Player& it, Numbers) {
+         it.hostHints = true;
+         it.write(AF_PROPERTY_FIRMWARE_HINT, 0);
+     }},
     {"pair", 0, {}, [](Player& it, Numbers) { it.Pair(); }},
     {"frames", 12, {some}, [](Player& it, Numbers n) { it.Frames(int(n[0])); }},
     {"wait", 3, {}, [](Player& it, Numbers) { it.Frames(60); }},
@@ -247,6 +270,7 @@ const chip::Event<Player> orders[] = {
      [](Player& it, Numbers) {
          if (!it.streams[1]) return;
          it.lead = it.preview = 1 - it.lead;
+         it.Hint();
          if (it.ordered != Player::none) it.ordered = Player::search;
      }},
     {"tap", 2, {}, [](Player& it, Numbers) { it.Tap(); }},
@@ -256,6 +280,7 @@ const chip::Event<Player> orders[] = {
      {},
      [](Player& it, Numbers) {
          if (it.streams[1]) it.preview = 1 - it.preview;
+         it.Hint();
      }},
     {"restart",
      2,
@@ -269,7 +294,11 @@ const chip::Event<Player> orders[] = {
 
 chip::Story invent(std::mt19937& random) {
     chip::Story story = chip::invent_story<Player>(orders, random, 3 + random() % 14);
-    if (random() % 4 != 0) story.insert(story.begin(), "pair");
+    if (random() % 4 != 0) {
+        if (random() % 2 == 0) story.insert(story.begin(), "sparse");
+        story.insert(story.begin(), "pair");
+    }
+    if (random() % 3 == 0) story.insert(story.begin(), "hinted");
     if (random() % 2 != 0) story.insert(story.begin(), "bank");
     return story;
 }
@@ -289,11 +318,14 @@ void live(const chip::Story& story, chip::Sight& sight) {
 TEST(FocusStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ(
         (chip::Histories{"FOCUS", invent, live, true}.judge(
-            {"bank, dark, hold, subject 2", "dark, hold, subject 2", "pair, dark, lead",
-             "pair, dark, lead, lock 500, preview", "pair, dark, lock 100, frames 6, lead",
+            {"dark, hold, subject 2", "pair, dark, lead", "pair, dark, lead, lock 500, preview",
+             "pair, dark, lock 100, frames 6, lead",
+             "pair, subject 3, lock 300, flash, flash, lead",
+             "pair, lead, move 222, lead, lock 500", "hinted, pair, subject 0, preview",
+             "hinted, pair, sparse, move 249, burst, lead, lead, lock 800, lead",
              "bank, pair, subject 3, frames 4, lock 300, flash, lead, frames 5, burst, focus, "
-             "preview, dark, subject 1, lead, restart 1, tap, frames 3, move 200, hold, "
-             "release, light"})),
+             "preview, dark, subject 1, lead, restart 1, tap, frames 3, move 200, hold, release, "
+             "light"})),
         0u);
 }
 
