@@ -358,7 +358,8 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
                                       unit.infrared.subMode, level, time, &mode);
     }
     if (hProjector == nullptr) return;
-    hProjector->ArmForExposure(unit.mode || unit.infrared.pattern != 0, unit.mode.has_value());
+    hProjector->ArmForExposure(unit.exposure, unit.mode || unit.infrared.pattern != 0,
+                               unit.mode.has_value());
     if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 

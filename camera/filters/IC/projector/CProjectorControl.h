@@ -83,7 +83,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerDown();
     /// The exposure control has chosen the next pulse, or the host with an exposure of his. If that
     /// is lit, the host's programme is over.
-    void ArmForExposure(bool lit, bool isHosts);
+    void ArmForExposure(u32 clocks, bool lit, bool isHosts);
     /// Another pattern is to come, so the exposure control's floods are no longer in a row. One too
     /// many may have put the projector to sleep.
     void FloodsEnd();

@@ -120,6 +120,7 @@ void CProjectorControl::Interrupt() {
     const CScopedLock guard(mutex_);
     driver_.NextPulse({});
     driver_.LEDTorchControl(latch); // there may be no frame that would do so
+    described_ = 0; // a restart has given the sensor the exposure of its latest record
 }
 
 void CProjectorControl::PowerUp() {
@@ -170,10 +171,13 @@ void CProjectorControl::Standby(bool keepPower) {
     if (!Has(noWindows) && proximity_.id != 1) SignalOff();
 }
 
-void CProjectorControl::ArmForExposure(bool lit, bool isHosts) {
+void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts) {
+    const bool played = enabled_ && HostPlays();
     exposedByHost_ = isHosts;
     putOut_ &= !lit;
     drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
+    if (played && !HostPlays()) // it has sent the sensor exposures of its own up to now
+        filter_.ExposureSend(clocks, [&] { return filter_.hSensor->ExposureUpdate(clocks); });
     if (lit || wish_ != Wish::revoked) wish_ = isHosts ? Wish::forgotten : Wish::inForce;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
