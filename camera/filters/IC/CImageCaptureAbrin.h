@@ -367,6 +367,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     virtual void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force);
     void FocusMoveEnque(sAEMetaDataExt& ae);
     void RedundantRequestsDrop(sAEMetaDataExt& ae) const;
+    int SharedRows(bool lit);
     ic::UpdateDelays UpdateDelaysOf(const sAEMetaDataExt& ae, u16 writes) const;
     void RowsFill(const sAEMetaDataExt& ae, u16 writes, const ic::UpdatePlan& plan);
     void IntermediateGainPlace(sUpdateRow& row, const sAEMetaData& ae);

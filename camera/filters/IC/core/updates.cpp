@@ -103,7 +103,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
         replaced = queue.TakeNewest();
 
     const ic::UpdateDelays delays = UpdateDelaysOf(ae, writes);
-    const int queued = static_cast<int>(queue.UpdateQueueSize());
+    const int queued = SharedRows(delays.lit);
     const ic::UpdatePlan plan = ic::UpdatePlan::Of(delays, queued);
     const int newUpdateNum = plan.newRows, last = newUpdateNum - 1;
     PELLUM_CHECK(PRE, newUpdateNum <= IC_UPDATEUNIT_MAX_AECOUNT);
@@ -119,6 +119,17 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     sUpdateRow& newest = queue[queue.UpdateQueueSize() - 1];
     if (replaced) row_inherit(newest, *replaced);
     ResultTrace(ae);
+}
+
+/// The latest ones that a new result may use, too. Those of a lit one come in pairs, one at each
+/// edge; others would show its exposure a frame early.
+int CImageCaptureAbrin::SharedRows(bool lit) {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    const std::size_t size = queue.UpdateQueueSize();
+    std::size_t rows = lit ? 0 : size;
+    while (lit && rows + 2 <= size && queue[size - rows - 2].Rising())
+        rows += 2;
+    return static_cast<int>(rows);
 }
 
 /// In a frame that is no picture the lens gets to where the first one wants it. Tone mapping

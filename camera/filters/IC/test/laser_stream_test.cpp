@@ -63,6 +63,23 @@ TEST_F(LaserStream, AFloodIsNeverLongerThanItsMode) {
     });
 }
 
+TEST_F(LaserStream, ALitExposureLeavesTheOneBeforeItsFrame) {
+    std::map<std::uint32_t, double> real;
+    lit({dark}, [&] {
+        cameras[0].listen([&](const chip::SensorFrame& frame) {
+            follow(frame);
+            real[frame.number] = frame.exposure.seconds * 1e6;
+        });
+        set(4000, dark);
+        camera->filter.ManualExposureGainSet(0, 8000, 0x200, 0x100, 0x100, 0, 0, true);
+        set(2000, fenwa::modes[1], 0);
+        for (int i = 0; i < 8; ++i) {
+            const auto frame = camera->Next();
+            EXPECT_NEAR(frame->ae.integrationTimeUs, real[frame->frameCount], 30);
+        }
+    });
+}
+
 /// Nobody knows then how long it exposes.
 TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
     constexpr std::uint16_t line_length = 0x015A, addresses[] = {line_length, line_length + 1};
