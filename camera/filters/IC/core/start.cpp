@@ -228,7 +228,7 @@ void CImageCaptureAbrin::StartExposureSet() {
                        : start.hostExposureTime != ic::none32 ? start.hostExposureTime
                        : start.initExposureTime != ic::none32 ? start.initExposureTime
                                                               : 0;
-    const u32 time = std::min(wanted, arch::saturate<u32>(hSensor->OneFrameTimeGet()));
+    const u32 time = std::min(wanted, MicrosecondsOf(AdjustExposure(ic::none32, ae.vFrameSize)));
     if (time != 0) {
         ae.integrationTimeUs = time;
         ae.exposure = ExposureOf(time);
