@@ -35,6 +35,18 @@ struct Event {
     void (*happen)(World& it, Numbers numbers);
 };
 
+/// An event that is a member function, which takes its numbers.
+template <class World, auto Function>
+constexpr auto calls = [](World& it, Numbers numbers) {
+    const auto call = [&]<class... T>(void (World::*)(T...)) {
+        [&]<std::size_t... k>(std::index_sequence<k...>) {
+            (it.*Function)(static_cast<T>(numbers[k])...);
+        }
+        (std::index_sequence_for<T...>());
+    };
+    call(Function);
+};
+
 template <class World>
 std::string invent_step(std::span<const Event<World>> events, std::mt19937& random) {
     const auto weigh = [](unsigned sum, const Event<World>& it) { return sum + it.weight; };

@@ -3,8 +3,6 @@
 #include "camera/drivers/CAPACITY/AlwaysOnBus.h"
 #include "chip/devices/i2c/smbus_wire.h"
 
-#include <algorithm>
-
 namespace camera::test {
 
 /// Stands in for the always-on processor.
@@ -13,7 +11,8 @@ struct HubBus final : AlwaysOnBus {
 
     int carry(chip::SmbusWire::Transfer transfer, std::uint8_t* read) {
         wire.carry(transfer);
-        std::ranges::copy(transfer.read, read);
+        for (const std::uint8_t byte : transfer.read)
+            *read++ = byte;
         return transfer.acknowledged ? 0 : -1;
     }
     int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device, std::uint16_t reg,

@@ -15,7 +15,32 @@
 
 namespace camera::test {
 
-struct LaserStream : Capture {
+/// The projector on its buses, and a meter before it.
+struct Lasers {
+    explicit Lasers(Rig& rig)
+        : projector(rig.board, rig.board.bus(0)), brell(rig.machine), meter(model) {}
+
+    void attach(CImageCaptureAbrin& filter) {
+        brell.set(true);
+        hub = std::make_unique<HubBus>();
+        hub->wire.connect(brell.bus_address, &brell);
+        CSMBusController* const bus = CSystemConfigurator::Instance()->SMBInstanceGet(0);
+        driver = static_cast<CStrobeFenwa*>(CStrobeFenwa::IsAttached(bus, "Dots", &filter, 3));
+        ASSERT_NE(driver, nullptr);
+        filter.AttachDevice(DEVICE_STROBE, driver);
+    }
+
+    chip::DotProjector projector;
+    chip::Fenwa& model = projector.lasers;
+    chip::Brell brell;
+    chip::LightMeter meter;
+    std::unique_ptr<HubBus> hub;
+    CStrobeFenwa* driver = nullptr;
+};
+
+struct LaserStream : Capture, Lasers {
+    LaserStream() : Lasers(static_cast<Rig&>(*this)) {}
+
     /// What has shone during a frame's exposure, and what the host has heard of it.
     struct Seen {
         long dots = 0, flood = 0; ///< mA
@@ -27,16 +52,7 @@ struct LaserStream : Capture {
     };
 
     void lit(std::initializer_list<ProjectorMode> modes, const std::function<void()>& body) {
-        brell.set(true);
-        HubBus* hub = nullptr;
-        fit = [&](CImageCaptureAbrin& filter) {
-            hub = new HubBus;
-            hub->wire.connect(brell.bus_address, &brell);
-            CSMBusController* const bus = configurator->SMBInstanceGet(0);
-            driver = static_cast<CStrobeFenwa*>(CStrobeFenwa::IsAttached(bus, "Dots", &filter, 3));
-            ASSERT_NE(driver, nullptr);
-            filter.AttachDevice(DEVICE_STROBE, driver);
-        };
+        fit = [this](CImageCaptureAbrin& filter) { attach(filter); };
         with_camera([&](RawCamera& it) {
             camera = &it;
             cameras[0].listen([this](const chip::SensorFrame& frame) { follow(frame); });
@@ -47,7 +63,7 @@ struct LaserStream : Capture {
             EXPECT_FALSE(model.is_armed());
             cameras[0].listen({});
         });
-        delete hub;
+        hub.reset();
     }
 
     void play(std::initializer_list<ProjectorMode> modes) {
@@ -92,11 +108,6 @@ struct LaserStream : Capture {
         return seen;
     }
 
-    chip::DotProjector projector{board, board.bus(0)};
-    chip::Fenwa& model = projector.lasers;
-    chip::Brell brell{machine};
-    chip::LightMeter meter{model};
-    CStrobeFenwa* driver = nullptr;
     RawCamera* camera = nullptr;
     std::map<std::uint32_t, Seen> lights;
     std::uint32_t flags = 0; ///< of CProjectorControl::FrameFlag, as the host has heard of them
