@@ -29,8 +29,12 @@ struct Camera : sVirtualChannel {
         std::ranges::copy(phys, it.phys.begin());
         it.auxiliaryPhy = auxiliary;
         it.linkRate = rate;
-        it.outputLevel = 350;
         it.equaliser = {1, 12, 15, 7};
+        return with_level();
+    }
+    /// Some drivers of the first camera go by the level of the second, fitted or not.
+    constexpr Camera with_level() {
+        connectivities.outputLevel = 350;
         return *this;
     }
     /// The first boards' receiver has six PHYs, and their tables as many places.
@@ -78,7 +82,7 @@ constexpr sVirtualChannel cameras_162[] = {
 };
 constexpr sVirtualChannel cameras_167[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, slow),
-    Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray),
+    Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray).with_level(),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ5x_CH2),
     Camera(3, { 3, -1,  3,  3}, 3,  0, sensorArrayQ3x_CH3),
 };
@@ -96,7 +100,7 @@ constexpr sVirtualChannel cameras_194[] = {
 };
 constexpr sVirtualChannel cameras_196[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, fast),
-    Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray),
+    Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray).with_level(),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ5x_CH2),
     Camera(3, { 3, -1,  3,  3}, 3,  0, sensorArrayQ3x_CH3),
 };

@@ -264,6 +264,15 @@ TEST_F(SensorLink, OutputLevelsComeInStepsOf25) {
     });
 }
 
+TEST_F(SensorLink, TheOnlyRearCameraHasAnOutputLevel) {
+    offer.platform = 196;
+    with_bus([&] {
+        attach(chip::imx353);
+        sensor->ConfigSet(0);
+        EXPECT_EQ(reg(0x0518, 4), 0x0A0A0A0Au);
+    });
+}
+
 TEST_F(SensorLink, AFollowerKeepsStepWithItsLeader) {
     FrameLog teleFrames;
     chip::ImageSensor tele(board.clock(), chip::imx353);
