@@ -173,7 +173,11 @@ struct StatsPipeCommands {
     static void SlinMemSet(Pipe& it, const u32* table, u16 count, u16 first) {
         it.engine_.SLinMemAccess(FESTATS_CHANNEL_ALL, const_cast<u32*>(table), first, count, true);
     }
+    /// Comes with each configuration, and when a camera wakes: its rest has cut off the bracket
+    /// that was to come.
     static void DecimationConfig(Pipe& it, u8 horizontal, u8 vertical) {
+        it.bracket_.configured = false;
+        it.bracket_.next = {};
         it.given_.pendingShiftX = horizontal != 0;
         it.given_.pendingShiftY = vertical != 0;
         std::ranges::fill(it.given_.bankIsStale, true);

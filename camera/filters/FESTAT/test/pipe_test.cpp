@@ -202,6 +202,11 @@ TEST_F(StatisticsPipe, WhatTheHostPlacesDuringABracketStaysBehindIt) {
         it.ResetDecimationSetting(); // the stream stops
         EXPECT_EQ(frame(false), 2000);
         EXPECT_EQ(frame(true), 2000) << "that bracket's windows are over";
+
+        EXPECT_EQ(frame(false), 2000);
+        ask_for_bracket(1200);
+        run(festat_command::DecimationConfig, std::uint8_t{0}, std::uint8_t{0}); // it has rested
+        EXPECT_EQ(frame(true), 2000) << "that bracket has never come";
     });
 }
 
