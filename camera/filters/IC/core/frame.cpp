@@ -56,6 +56,9 @@ void CImageCaptureAbrin::FrameDescribe() {
     const sSensorModeConfig& mode = SensorConfig();
     MetaRefresh(meta);
     FocusDescribe(meta);
+    // The task has come too late for a frame that was lit.
+    if (clock.frameCount != meta.frameCount && hFSMFlash.In(ic::FlashState::STROBE_MAINFLASH_AWB))
+        hFSMFlash.Post(ic::FlashEvent::STROBE_FRAME_LOST);
     FlashDescribe(meta);
     meta.frameCount = clock.frameCount + 1;
     meta.timestamp =

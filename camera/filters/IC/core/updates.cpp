@@ -479,6 +479,9 @@ void CImageCaptureAbrin::SlipRecord(sMetaData& meta, u32 lostFrames) {
 ic::u32 CImageCaptureAbrin::LostFrames() const {
     constexpr u32 follower = 2, tags = 0xFFFFFF;
     const sMetaData& meta = *FrameSetting();
+    // One that had begun before the interface was armed is passed over, and the next one taken.
+    if (clock.armedFrame > meta.frameCount && clock.armedFrame - clock.frameCount <= 1)
+        return clock.armedFrame - meta.frameCount;
     if (clock.frameCount != meta.frameCount || clock.risingVSyncTime <= meta.timestamp) return 0;
     const auto late =
         static_cast<u32>(ic::rounded(clock.risingVSyncTime - meta.timestamp, framePeriodTicks));

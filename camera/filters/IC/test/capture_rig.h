@@ -46,6 +46,14 @@ struct Lens : CAutoFocusDevice {
     int parking_steps = 0;
 };
 
+/// Whose reset keeps the capture's task busy for longer than a frame.
+struct SlowLens : Lens {
+    int Reset() override {
+        pellum::port::sleep(40);
+        return 0;
+    }
+};
+
 /// A pipe at whose end nobody works.
 struct Tap {
     Tap(RawCamera& camera, eCICOutput pin) : camera_(camera), pin_(pin) {

@@ -45,6 +45,24 @@ TEST_F(Exposure, EachFrameHasTheExposureThatItsMetadataTellsOf) {
     });
 }
 
+/// The statistics answer none, so each begins before its interface is armed.
+TEST_F(Exposure, AFrameInThePlaceOfAMissedOneTellsOfItsOwnExposure) {
+    constexpr std::uint32_t hardly_blanks = 1;
+    with_camera([&](RawCamera& camera) {
+        Tap statistics(camera, CIC_OUTPUT_STAT0);
+        camera.filter.ConfigurationSet(0, hardly_blanks, true);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        for (int i = 0; i < 12; ++i) {
+            camera.filter.ManualExposureGainSet(0, i % 2 ? 5000 : 10'000, i % 2 ? 0x200 : 0x100,
+                                                0x100, 0x100, 0, 0, true);
+            expect_truthful(camera.Next());
+            statistics.pipe.Drop();
+        }
+        EXPECT_GT(interface().counts().missed, 0u);
+    });
+}
+
 TEST_F(Exposure, AWriteThatComesTooLateLeavesTheMetadataTrue) {
     with_camera([&](RawCamera& camera) {
         CSMBusController& bus = *configurator->SMBInstanceGet(

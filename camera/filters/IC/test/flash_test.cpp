@@ -14,8 +14,9 @@ struct CaptureFlash : Capture {
         board.scene().light.lux = 1;
         interface().detail = chip::Detail::coarse;
     }
-    void with_flash(const std::function<void(RawCamera&, FlashScript&)>& body) {
-        with_camera([&](RawCamera& camera) {
+    void with_flash(const std::function<void(RawCamera&, FlashScript&)>& body,
+                    CAutoFocusDevice* (*lens)() = nullptr) {
+        const auto run = [&](RawCamera& camera) {
             sZoomParam zoom = {};
             zoom.valid.sensorReadOutCrop = true;
             zoom.sensorReadOutCropRect = {int(camera.sensor.width) / 8 * 4,
@@ -24,7 +25,8 @@ struct CaptureFlash : Capture {
             Results results(camera);
             FlashScript script{camera, results};
             body(camera, script);
-        });
+        };
+        with_camera(run, lens);
     }
     bool is_dark() {
         const auto torch = cameras.flash(0).torch(), armed = cameras.flash(0).armed();
@@ -268,6 +270,33 @@ TEST_F(CaptureFlash, ALinkThatBreaksCostsNoPhotograph) {
         EXPECT_GT(script.until_still().back().level, dark);
         EXPECT_EQ(camera.Stop(), 0);
     });
+}
+
+/// The pulse doesn't wait for a frame that the task or the statistics are too late for.
+TEST_F(CaptureFlash, AMissedFrameCostsNoPhotograph) {
+    constexpr std::uint32_t hardly_blanks = 1;
+    const auto body = [&](RawCamera& camera, FlashScript& script) {
+        camera.filter.ConfigurationSet(0, hardly_blanks, true);
+        script.start();
+        for (int later = 0; later < 12; ++later) {
+            SCOPED_TRACE(later);
+            ASSERT_EQ(script.fire(), 0);
+            while (script.step().flash.flashPhase != Phase::mainFlash) {
+            }
+            pellum::port::sleep(later / 2 * 10);
+            if (later % 2 == 0) {
+                camera.filter.DeviceReset(0, CIC_DEVICE_FOCUS);
+            } else {
+                const Tap statistics(camera, CIC_OUTPUT_STAT0);
+                pellum::port::sleep(17);
+            }
+            const auto still = script.until_still().back();
+            EXPECT_TRUE(still.still && still.level > dark) << still.level;
+            after(camera, 24);
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+    };
+    with_flash(body, []() -> CAutoFocusDevice* { return new SlowLens; });
 }
 
 TEST_F(CaptureFlash, APhotographThatFindsNoBufferIsTakenAnew) {

@@ -37,12 +37,6 @@ TEST_F(Capture, FramesComeEvenlyAndWithoutGaps) {
 
 /// Others come and go meanwhile.
 TEST_F(Capture, AFrameThatTheTaskComesLateToKeepsItsNumberAndItsTime) {
-    struct Slow : Lens {
-        int Reset() override {
-            sleep(40);
-            return 0;
-        }
-    };
     const auto body = [&](RawCamera& camera) {
         std::vector<std::uint32_t> written;
         interface().listen([&](const auto& it) { written.push_back(it.frame.number); });
@@ -61,7 +55,7 @@ TEST_F(Capture, AFrameThatTheTaskComesLateToKeepsItsNumberAndItsTime) {
             }
         }
     };
-    with_camera(body, []() -> CAutoFocusDevice* { return new Slow; });
+    with_camera(body, []() -> CAutoFocusDevice* { return new SlowLens; });
 }
 
 TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
