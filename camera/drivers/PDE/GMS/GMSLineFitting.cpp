@@ -19,7 +19,7 @@ sUnpackedGMSPoint sUnpackedGMSPoint::of(sCIspGMSPoint point) {
     const auto bits = [point](unsigned first, unsigned count) {
         return static_cast<int>(point.word >> first & ((1u << count) - 1));
     };
-    const int dy = bits(42, 14);
+    const int dy = bits(42, 13); // the last bit may repeat the sign
     return {static_cast<float>(2 * bits(0, 16)), static_cast<float>(2 * bits(16, 12)),
             static_cast<float>(bits(28, 14) / 32.0 - 56 - 0.5),
             static_cast<float>((dy < 4096 ? dy : dy - 8192) / 32.0 - 0.5)};

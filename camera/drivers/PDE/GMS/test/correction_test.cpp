@@ -51,6 +51,8 @@ TEST(GMSPoints, HaveFractionsAndSigns) {
     EXPECT_EQ(unpacked(16383, 8191).dx, 455.46875f);
     EXPECT_EQ(unpacked(0, 8191).dy, -0.53125f);
     EXPECT_EQ(unpacked(0, 4095).dy, 127.46875f);
+    EXPECT_EQ(unpacked(0, 0x3FFF).dy, -0.53125f);
+    EXPECT_EQ(unpacked(0, 0x3000).dy, -128.5f);
 }
 
 TEST(GMSLineFitting, FindsAShiftAndAScaleAmongWrongMatches) {
