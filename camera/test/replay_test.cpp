@@ -66,6 +66,22 @@ TEST_F(Replay, AChannelWithCompressedFramesShowsItsFilmsToo) {
         EXPECT_NEAR(lumas[i], cinema.filmed[i].luma, 2) << i;
 }
 
+/// The sensor interface leaves out rows that such a picture doesn't show.
+TEST_F(Replay, AZoomedFilmShowsWhatItsPreviewShowed) {
+    constexpr std::uint32_t full_size = 1;
+    system.board.scene().surfaces.push_back(
+        {.area = chip::Area::around(0, 0, 0.5f, 0.05f), .colour = chip::grey(0.9f)});
+    demo::Cinema near(camera, wide, full_size);
+    const auto zoom = [&] {
+        return camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x800}) && near.wait_for(5);
+    };
+    ASSERT_TRUE(near.record("near", 2, [&] { EXPECT_TRUE(zoom()); }));
+    EXPECT_GT(block("near-0.meta").section<sCIspMetaDataSharedInput>()->sensorReadOutCropRect.y, 0);
+    ASSERT_TRUE(near.play("near", 2, true) && zoom());
+    EXPECT_NEAR(near.shown.back().luma, near.filmed[0].luma, 3);
+    EXPECT_TRUE(near.stop());
+}
+
 TEST_F(Replay, TheHostCanChooseAnotherRate) {
     const auto time_of_four = [&](std::uint32_t rate) {
         constexpr std::uint32_t replay_rate = 0x573;

@@ -283,6 +283,12 @@ void CImageCaptureAbrin::ReplayFrameRawInputSetup() {
                    eDMACompandExpandType{replay.format.compandType});
     hDMAIn->DMAConfig(replay.Raw(), input.rawStride, 0, 0);
     hDMAIn->PixelScaleOffsetConfig(0, 0, false);
+    // Rows that the interface left out of the film aren't there to be left out again.
+    const sBTRect& crop = config.inputCrop;
+    const int above = std::max(crop.y - input.sensorReadOutCropRect.y, 0);
+    hSif->Crop(static_cast<u16>(crop.x), static_cast<u16>(above),
+               static_cast<u16>(crop.x + crop.width),
+               static_cast<u16>(above + RawHeightGet(crop.height)));
     meta.statInputIndex = ReplaySource();
     replay.ready = true;
     if (++replay.frameIndex == replay.numFrames && replay.loop) replay.frameIndex = 0;
