@@ -209,6 +209,8 @@ void CTimeMachineDorn::PreviewsChoose(bool capture) {
     bool alike = true;
     for (Group::Member& member : group_.Members()) {
         member.previewed = !capture || !IsCaptured(member);
+        // Its master takes no still, and from the history the frame is like any other.
+        if (!capture) member.meta->tm.bCaptureNow = 0;
         alike &= member.previewed != capture;
     }
     for (Group::Member& member : group_.Members()) {
