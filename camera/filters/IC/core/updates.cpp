@@ -279,7 +279,10 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
         hSensor->IsInverseBinningGainSupported(row.meta->inverseBinningGain))
         write(5,
               [&] { return hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain); });
-    if ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) ||
+    // While a frame has no second exposure, that one's gain doesn't follow.
+    if ((request & AE_REQUEST_SENSOR_GAIN &&
+         (row.meta->gDS != now.gainSensor ||
+          (IsSifrOn() && row.meta->sifrGDS != now.sifrSensorDigitalGain))) ||
         request & AE_REQUEST_SENSOR_GAIN_REWRITE)
         write(6, [&] { return hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS); });
     if (rc != 0 && !IsInfrared()) {

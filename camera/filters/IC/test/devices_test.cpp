@@ -498,8 +498,9 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
             for (const std::uint32_t ordered : {8000, 20'000})
                 for (const Next next : {nothing, time, gain, rate}) {
                     SCOPED_TRACE(testing::Message() << moment << " " << ordered << " " << next);
+                    const std::uint16_t digital = next % 2 != 0 ? 0x200 : 0x100; // the sensor's
                     const auto expose = [&](std::uint32_t microseconds) {
-                        tele.filter.ManualExposureGainSet(1, microseconds, 0x400, 0x100, 0x100,
+                        tele.filter.ManualExposureGainSet(1, microseconds, 0x400, 0x100, digital,
                                                           next == rate ? slow : usual, 0, true);
                     };
                     if (moment == before_the_start) {
@@ -533,6 +534,7 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
                     EXPECT_EQ(frame->ae.sifrWeight, 1);
                     EXPECT_NEAR(real.second->seconds, first / 4, 1e-4);
                     EXPECT_EQ(real.second->analog_gain, real.exposure.analog_gain);
+                    EXPECT_EQ(real.second->digital_gain, real.exposure.digital_gain);
                 }
         EXPECT_THAT(said(), HasSubstr("Perform error recovery"));
     });
