@@ -177,6 +177,7 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureTimeSet =%d", NameGet(), time);
     if (!TakesExposures()) {
         start.hostExposureTime = time;
+        if (currSetting == nullptr) WaitingExposureFit(); // a start under way has the queue
         PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(),
                        "CmdExposureTimeSet");
         return;
@@ -309,6 +310,7 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
     ae.vFrameSize = static_cast<u32>(std::min<u64>(lines, ic::none32));
     if (rate == 0) ae.updateFlags |= AE_REQUEST_FRAME_FITS;
     AdjustExposure(ae, false);
+    if (mode != nullptr) ae.irFrameRecords[0].mode = MicrosecondsOf(ae.exposure);
     AdjustAEGains(ae);
     ManualUpdateEnd(ae.updateFlags);
 }

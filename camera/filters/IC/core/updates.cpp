@@ -362,7 +362,8 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
     if (unit.mode) {
         mode = *unit.mode;
         mode.attributes = timedByExposure;
-        mode.mode = time;
+        // Another exposure may have taken the place of the one that it was asked for with.
+        mode.mode = std::min(mode.mode, time);
         hStrobe->ProjectorModeControl(&mode);
     } else {
         const u32 level = unit.infrared.pattern == STROBE_TYPE_FLOOD && hProjector

@@ -295,7 +295,7 @@ TEST_F(LaserStream, ATestOfFrameLengthsLeavesTheExposureToOthers) {
 
 TEST_F(LaserStream, WhatIsSetAtRestBehindALitExposureCounts) {
     constexpr std::uint16_t fps = 256;
-    constexpr std::uint32_t binned = 8, time = 4000;
+    constexpr std::uint32_t binned = 8, time = 2900, brief = 1000;
     lit({dark}, [&] {
         const std::function<void()> rate = [&] {
             camera->filter.ManualFrameRateSet(0, 20 * fps, eCICManualFrameRateMode{2}, true);
@@ -303,14 +303,24 @@ TEST_F(LaserStream, WhatIsSetAtRestBehindALitExposureCounts) {
         const std::function<void()> configuration = [&] {
             camera->filter.ConfigurationSet(0, binned, true);
         };
-        for (const auto& [change, expected] : {std::pair(rate, 20), {configuration, 60}}) {
+        const std::function<void()> less = [&] {
+            camera->filter.ManualExposureTimeSet(0, brief, true);
+        };
+        const std::function<void()> more = [&] {
+            camera->filter.ManualExposureTimeSet(0, 2 * time, true);
+        };
+        for (const auto& [change, expected, shining] : {std::tuple(rate, 20, time),
+                                                        {less, 20, brief},
+                                                        {more, 20, 0},
+                                                        {configuration, 60, time}}) {
             EXPECT_EQ(camera->Stop(), 0);
-            set(time, fenwa::modes[fenwa::flood], 0);
+            lights.clear();
+            set(time, fenwa::modes[1], 0);
             change();
             EXPECT_EQ(camera->Start(), 0);
             for (int i = 0; i < 10; ++i)
                 EXPECT_NEAR(camera->Next()->frameRate, expected * fps, 30) << i;
-            EXPECT_NEAR(next().microseconds, time, 30);
+            EXPECT_NEAR(next().microseconds, shining, 30);
         }
     });
 }
