@@ -77,7 +77,7 @@ struct HostStartValues {
     u16 hostAnalogGain = none16, hostDigitalGain = none16, hostSensorDigitalGain = none16;
     u32 hostFrameRate = 0;
     u32 rateByHand = 0; ///< the last hostFrameRate, until nothing is set by hand any more
-    u32 pulseRate = 0;  ///< a first pulse's, for one start
+    u32 pulseRate = 0, pulseTime = 0; ///< a first pulse's, for one start
 };
 
 /// With the last stream's, if the host wants it to go on, in later sessions too.

@@ -224,7 +224,9 @@ void CImageCaptureAbrin::StartFrameRateSet() {
 void CImageCaptureAbrin::StartExposureSet() {
     sAEMetaData& ae = currSetting->ae;
     ae.vFrameSize = hSensor->TotalVGet();
+    const u32 pulse = std::exchange(start.pulseTime, 0);
     const u32 wanted = start.savedExposureValid               ? start.savedAE.integrationTimeUs
+                       : pulse != 0                           ? pulse
                        : start.hostExposureTime != ic::none32 ? start.hostExposureTime
                        : start.initExposureTime != ic::none32 ? start.initExposureTime
                                                               : 0;

@@ -51,7 +51,7 @@ void CProjectorControl::Start() {
     if (enabled_ && table_.Exists()) {
         const Row& first = table_.Current();
         driver_.ProjectorModeControl(&(filter_.currSetting->projector.mode = first.mode));
-        if (first.pulseWidth != 0) filter_.start.hostExposureTime = exposure_ = first.pulseWidth;
+        filter_.start.pulseTime = exposure_ = first.pulseWidth;
         filter_.start.savedExposureValid = false;
     } else {
         ManualStart();
@@ -73,9 +73,9 @@ void CProjectorControl::FirstPulseSet(const FirstPulse& pulse) {
 void CProjectorControl::ManualStart() {
     const auto [type, width, frameRate, analogGain] = std::exchange(first_, {});
     ic::StartValues& start = filter_.start;
+    start.pulseTime = std::min(width, LongestPulse());
     if (width != 0) {
         putOut_ = false;
-        start.hostExposureTime = std::min(width, LongestPulse());
         start.savedExposureValid = false;
         ic::pattern_describe(*filter_.currSetting, type);
         if (type != STROBE_TYPE_FLOOD) filter_.FirstFloodEnque(LongestPulse() / 2);
@@ -84,10 +84,11 @@ void CProjectorControl::ManualStart() {
     if (analogGain != 0) start.hostAnalogGain = analogGain;
     PROJECTOR_TRACE(tracesFrames, " %s ProjectorStart: s %x f %x e %d g %x\n", filter_.NameGet(),
                     type, frameRate, width, analogGain);
-    driver_.ProjectorModeControl(width != 0 ? type : STROBE_TYPE_OFF, 0,
-                                 type == STROBE_TYPE_FLOOD ? floodLevel_ : ic::usual_level,
-                                 std::min(start.hostExposureTime, LongestPulse()),
-                                 &filter_.currSetting->projector.mode);
+    driver_.ProjectorModeControl(
+        width != 0 ? type : STROBE_TYPE_OFF, 0,
+        type == STROBE_TYPE_FLOOD ? floodLevel_ : ic::usual_level,
+        std::min(width != 0 ? width : start.hostExposureTime, LongestPulse()),
+        &filter_.currSetting->projector.mode);
 }
 
 /// The first frame has none before it.

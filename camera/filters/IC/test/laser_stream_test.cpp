@@ -325,18 +325,29 @@ TEST_F(LaserStream, WhatIsSetAtRestBehindALitExposureCounts) {
     });
 }
 
-TEST_F(LaserStream, AFirstPulsesRateIsForOneStream) {
-    constexpr std::uint32_t fps = 256, time = 1000;
+TEST_F(LaserStream, AFirstPulsesRateAndTimeAreForOneStream) {
+    constexpr std::uint32_t fps = 256, time = 1000, dots = 2940, usual = 8000;
     lit({dark}, [&] {
         Results results(*camera);
-        for (const std::uint32_t rate : {20, 30}) {
-            EXPECT_EQ(camera->Stop(), 0);
-            if (rate == 20)
-                results.say({capture_message::first_exposure | STROBE_TYPE_FLOOD << 16 | 0x100,
-                             time | rate * fps << 16});
+        const std::function<void()> nothing = [] {}, programme = [&] { play({fenwa::modes[1]}); };
+        const std::function<void()> pulse = [&] {
+            results.say({capture_message::first_exposure | STROBE_TYPE_FLOOD << 16 | 0x100,
+                         time | 20 * fps << 16});
+        };
+        EXPECT_EQ(camera->Stop(), 0);
+        camera->filter.ManualExposureTimeSet(0, usual, true);
+        for (const auto& [order, rate, exposed] : {std::tuple(pulse, 20, time),
+                                                   {nothing, 30, usual},
+                                                   {programme, 30, dots},
+                                                   {nothing, 30, usual}}) {
+            order();
             EXPECT_EQ(camera->Start(), 0);
-            EXPECT_NEAR(camera->Next()->frameRate, rate * fps, 10);
+            const auto frame = camera->Next();
+            EXPECT_NEAR(frame->frameRate, rate * fps, 10);
+            EXPECT_NEAR(frame->ae.integrationTimeUs, exposed, 30);
+            EXPECT_EQ(camera->Stop(), 0);
         }
+        EXPECT_EQ(camera->Start(), 0);
     });
 }
 
