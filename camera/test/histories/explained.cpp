@@ -48,7 +48,7 @@ constexpr Row rows[] = {
     {"AE_CLIP_SET", taken_back, pace, "likewise, as the brightest parts don't count"},
     {"AE_INTEGRATION_TIME_MAX_SET", taken_back, exposure,
      "pictures get no more light than it allows"},
-    {"AE_GAIN_CAP_SET", taken_back, exposure, "likewise"},
+    {"AE_GAIN_CAP_SET", taken_back, exposure | frames, "likewise, and frames get longer instead"},
     {"AE_GAIN_CAP_MAX_WITH_EXP", taken_back, frames | follower,
      "exposures get longer before they get more gain"},
     {"AE_MS_RATIO_SET", next_session, exposure, "is how much more light the follower gets"},
