@@ -1234,6 +1234,13 @@ TEST_F(LitPair, ItsHostsLightStaysUntilSomebodyAsksForAnother) {
                  }},
                 {"lit burst", 0, [&] { burst(true); }},
                 {"darkness", 0, [&] { infrared.say({capture_message::darkness}); }},
+                {"longer time in its own frame", 300,
+                 [&] {
+                     light(300);
+                     camera[1]->filter.ManualExposureTimeSet(base + 1, 8000, true);
+                     pass(8);
+                     EXPECT_LE(projector->mode.mode, 2000u);
+                 }},
                 {"dark mode in its own burst's frame", 0,
                  [&] {
                      for (const int later : {0, 10, 20, 30}) {
