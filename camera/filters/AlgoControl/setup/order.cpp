@@ -59,6 +59,7 @@ void FrameSetup::Run() {
     d.paramVision.keySize = {};
     d.paramVision.bPDEWarpActive = false;
     bes.warperM3BufWords = 0;
+    bes.pyramid.bPyramidEn = false;
     MiscSetup();
     PairExposureSet();
     const u32 groups = GroupsChoose();

@@ -673,6 +673,24 @@ TEST_F(AlgoFrames, HalvedLinesPassBothRawScalersAlsoWithoutAPicture) {
     });
 }
 
+TEST_F(AlgoFrames, AFrameWithoutAPictureHasNoPyramid) {
+    std::vector<bool> has_pyramid;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        constexpr std::size_t second_scaler = 27;
+        has_pyramid.push_back(job.sections[second_scaler]);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        want_pyramid_and_large_output(channel);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, false, 0);
+        channel.frameCount = 1;
+        channel.Process();
+        channel.algo.CameraProcessingConfig(0, CISP_CAM_PROCESSING_MODE_INFRARED);
+        channel.Send();
+        channel.Receive();
+    });
+    EXPECT_THAT(has_pyramid, ElementsAre(true, false));
+}
+
 TEST_F(AlgoFrames, NoiseBandsAreSetUpWithTheFirstFrameThatHasThem) {
     std::uint32_t kernels = 0;
     board.isp().on_start = [&](const chip::isp::Job& job) {
