@@ -86,6 +86,9 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
                      .host = block.section<sCIspMetaDataSharedAWB>()};
     frame = &running;
     Post(awb_event_of(latest));
+    // Only this frame tells a new master what its partner saw. The core must hear of it, even if
+    // the camera had left off amid a bracket or a flash, which leave the frame without a result.
+    if (running.meta.proc.masterSwitched && result.version == 0) Process();
     frame = nullptr;
 }
 
@@ -176,12 +179,13 @@ void AWBChannel::Process() {
     core.SetFrameRateForHistAWB(RateOfFramesSeen());
 
     TracePoint(KTRACE_EVENT_B_AWB);
-    // A flash, a hold, the frame after either and a change of master always bring news.
-    const bool news = awb_event_of(meta) != EV_AWB_FLASHOFF || updateSuspended;
+    // A flash, a hold, a change of master and the frame after any of them always bring news.
+    const bool news =
+        awb_event_of(meta) != EV_AWB_FLASHOFF || updateSuspended || meta.proc.masterSwitched;
     // What the host has tapped is approached in steps, each of which counts as stable. Colours that
     // it sets by hand may change with any frame.
     const eAWBScheme scheme = core.GetScheme();
-    const bool rests = !std::exchange(lastHadNews, news) && !news && !meta.proc.masterSwitched &&
+    const bool rests = !std::exchange(lastHadNews, news) && !news &&
                        scheme != AWB_SCHEME_TAP_TO_WB && scheme != AWB_SCHEME_MANUAL_WB;
     const bool skipped = suspendUponAEStable && core.GetStability() && meta.ae.isStable && rests;
     if (!skipped) core.Process(meta);
