@@ -178,9 +178,9 @@ struct Player : TimeMachine {
             tale << ' ' << "wt"[it.meta.channel] << tag - it.meta.timestamp / frameTime
                  << (still ? "*" : "") << (sync.chInSync > 1 ? "" : "!");
             if (still)
-                tale << it.meta.tm.uBracketingCount << ',' << std::hex << it.info.multiPass
-                     << std::dec << ',' << int(it.info.syncMask) << it.info.bRetain
-                     << it.info.bUseRefFrame << ',' << 1000 + tag - it.meta.wbGains[0];
+                tale << int{it.meta.tm.uBracketingCount} << ',' << std::hex << it.info.multiPass
+                     << std::dec << ',' << int{it.info.syncMask} << int{it.info.bRetain}
+                     << int{it.info.bUseRefFrame} << ',' << 1000 + tag - it.meta.wbGains[0];
             const auto found = shots.find(it.info.frameCount);
             Shot* const shot = found != shots.end() ? &found->second : nullptr;
             if (still && (!shot || !shot->triggered || shot->previews != 0)) {
