@@ -170,12 +170,12 @@ void CAFProcess::TakeRoles() {
     const bool followed = !std::exchange(stream.wasMaster, master), takesLead = followed && master;
     stream.wasPreviewMaster = previewMaster;
     if (takesLead) stream.ledFrom = applied.lensPosition;
-    stream.onlyLed &= master;
+    stream.mayBeBlurred &= master;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
     // Its old master's search won't be followed by one of its own any more.
     const bool led = takesLead && (state.slave.task != Slave::none || core.HasFollowed());
-    stream.onlyLed |= led;
+    stream.mayBeBlurred |= led;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
         if (led) {
@@ -189,13 +189,13 @@ void CAFProcess::TakeRoles() {
     }
     // Another preview is nothing to a camera that follows on. Its lens would stay amid its search.
     if (!master && followed && state.Follows()) return;
-    stream.onlyLed |= takesLead && state.slave.searching;
     core.SetSlaveWindowID(-1);
     if (!stream.bInFlash) Abort(); // the light burns until its search has ended
 }
 
 /// What comes next goes on from where the lens is, not from the search's best so far.
 void CAFProcess::Abort() {
+    stream.mayBeBlurred |= state.Searches();
     core.AbortFocus();
     core.StayAt(LensTarget());
     stream.oneShotFromContinuous = false;

@@ -51,7 +51,7 @@ class CAFProcess {
     void ConfigureCore(const PositionList& lensCurve);
     void Start();
     bool MayStart();
-    bool LocksAnywhere() const;
+    bool PhaseAgrees() const;
     u32 TrackingDirection() const;
 
     // --- CAFProcessDrive.cpp: one step of whatever moves the lens ---

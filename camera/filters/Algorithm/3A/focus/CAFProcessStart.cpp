@@ -297,16 +297,18 @@ void CAFProcess::Start() {
     if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
-    const bool locksAnywhere = LocksAnywhere();
+    if (searches || PhaseAgrees()) stream.mayBeBlurred = false;
+    // When a lock's time is over, phase detection keeps the lens wherever that is.
+    const bool locksAnywhere =
+        stream.mayBeBlurred && pdaf.status == Status::LOCKED && PhaseHasMeasured();
     if (locksAnywhere) state.AskForSearch();
     if (state.PhaseLeads() && !locksAnywhere) {
-        if (PhaseHasMeasured()) {
+        // A held lens isn't led anywhere.
+        if (PhaseHasMeasured() && !all.updateSuspended)
             stream.oneShotAsked = state.hinting.received = false;
-            stream.onlyLed &= pdaf.status == Status::PENDING;
-        }
     } else if (!searches && !SearchesWait() && MayStart()) {
         if (std::exchange(stream.oneShotAsked, false)) state.SearchWholeRange();
-        state.request.pending = stream.onlyLed = false;
+        state.request.pending = false;
         // It serves its slave, too, whose hint may have seen the same.
         if (State& partner = state.Paired(); partner.Follows()) partner.ResetFocusHintParams();
         if (switches.firmwareHint) {
@@ -345,11 +347,11 @@ bool CAFProcess::MayStart() {
            (restart || stream.trigger || stream.oneShotAsked || pdaf.forcedTrigger);
 }
 
-/// When a lock's time is over, phase detection keeps the lens wherever that has been led.
-bool CAFProcess::LocksAnywhere() const {
-    if (!stream.onlyLed || pdaf.status != Status::LOCKED || !PhaseHasMeasured()) return false;
-    return !state.PhaseSeesEnough() ||
-           std::abs(pdaf.target - float(applied.lensPosition)) > same_focus;
+/// It sees the subject, and sees it sharp.
+bool CAFProcess::PhaseAgrees() const {
+    constexpr int least_valid_percent = 5;
+    return state.PhaseLeads() && PhaseHasMeasured() && pdaf.validPercent >= least_valid_percent &&
+           std::abs(pdaf.target - float(LensTarget())) <= same_focus;
 }
 
 /// 1: up; 2: down; 0: unknown.

@@ -184,9 +184,12 @@ bool CmdFocusNow(State& asked, const sAFFocusNow& command) {
 
 /// A flash needs a search unless phase detection sees enough and no search is under way.
 void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& params) {
+    constexpr u16 enough_valid_percent = 66;
     State& paired = it.Paired();
     it.all.flashPairing = params.dualCamera != 0;
-    const bool unsure = !it.PhaseSeesEnough() || it.stream.oneShotFromContinuous ||
+    const bool unsure = !it.phase.active || it.pdaf.status < PDAF::Status::TRACKING ||
+                        it.pdaf.validPercent < enough_valid_percent ||
+                        it.stream.oneShotFromContinuous ||
                         (it.all.flashPairing && paired.stream.oneShotFromContinuous);
     params.hint = paired.preFlashHint = it.preFlashHint =
         unsure && !it.wishes.focusNow.lock && it.historyCount != 0;

@@ -37,7 +37,7 @@ struct Stream {
     bool hasBlur = false; ///< its results come
     u64 blurHeardAt = 0;
     bool wasMaster = true, wasPreviewMaster = true;
-    bool onlyLed = false; ///< it leads, but nobody has focused its own lens yet
+    bool mayBeBlurred = false; ///< its search was cut off, or has never come
 
     // How the next search starts.
     bool trigger = false;
@@ -208,12 +208,6 @@ struct sCAFCameraFocusState {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
     }
     bool PhaseLeads() const { return phase.active && pdaf.status != PDAF::Status::NO_DATA; }
-    /// Where it sees less than this, it may lead nowhere.
-    bool PhaseSeesEnough() const {
-        constexpr int enough_valid_percent = 66;
-        return phase.active && pdaf.status >= PDAF::Status::TRACKING &&
-               pdaf.validPercent >= enough_valid_percent;
-    }
     /// It searches only where its master has found focus: continuous focus starts nothing here.
     bool Follows() const {
         return !stream.wasMaster && all.multi.HelpsSlave() && all.multi.SlaveWaits() &&
