@@ -56,7 +56,6 @@ class CAFProcess {
 
     // --- CAFProcessDrive.cpp: one step of whatever moves the lens ---
     void Drive();
-    bool Moves();
     void DriveSlave();
     void CatchUp();
     void TakeFocusSync();

@@ -72,18 +72,14 @@ void CAFProcess::Drive() {
         DriveOneShot();
     // Phase detection asks for a position with each frame, if only for the one that the lens has.
     // Its slave stays with what it has found.
-    if (Leads() && multi.slaveFollows && out.request != 0 && Moves() &&
-        !IsHandedOver(out.lensPosition)) {
-        Slave::Task& task = state.Paired().slave.task;
-        task = std::max(task, Slave::move);
-        state.phase.handedOver = Phase::none;
-    }
-}
-
-/// Also in the first frame behind a move: only that one's says where the slave belongs.
-bool CAFProcess::Moves() {
-    const u16 place = applied.lensPosition;
-    return std::exchange(stream.ledFrom, place) != place || out.lensPosition != place;
+    if (!Leads() || !multi.slaveFollows || out.request == 0) return;
+    const bool arrives =
+        std::exchange(stream.ledFrom, applied.lensPosition) != applied.lensPosition;
+    if (IsHandedOver(out.lensPosition)) return;
+    state.phase.handedOver = Phase::none;
+    // Only now does a frame say where the slave belongs.
+    Slave::Task& task = state.Paired().slave.task;
+    if (arrives) task = std::max(task, Slave::move);
 }
 
 /// After the core's getter. While it is `running`, a camera that follows sends all its frames. A
@@ -208,8 +204,9 @@ void CAFProcess::DrivePhase() {
         PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: Frame skipped.", filter.NameGet());
         return;
     }
-    const bool found =
-        std::exchange(state.phase.settled, false) || (multi.flashOneShot && out.done);
+    // That may have been before the lens's last move, or when this camera led before.
+    const bool settled = std::exchange(state.phase.settled, false) && pdaf.focusStable;
+    const bool found = settled || (multi.flashOneShot && out.done);
     if (found && Leads()) PhaseHandOver();
 }
 

@@ -1,5 +1,6 @@
 // Whatever a host orders, and whenever: it is answered, a lock holds the lens, without one the
-// picture gets sharp and then stays alone, and bursts and flashes get their lens.
+// picture gets sharp, and bursts and flashes get their lens. Afterwards the lenses go where they go
+// for a host that has ordered nothing.
 //
 // FOCUS_SEED and FOCUS_STORIES choose others than the usual stories, and FOCUS_STORY plays one
 // again, as a failure has printed it.
@@ -17,6 +18,7 @@ using chip::Numbers, chip::Range;
 /// it has a partner.
 struct Player : AFStation {
     static constexpr int tolerance = 6;
+    static constexpr u64 slow = 8; ///< frames for one of a camera that follows and rests
 
     explicit Player(chip::Sight& it) : sight(it) {
         for (const int ch : {0, 1})
@@ -25,7 +27,7 @@ struct Player : AFStation {
         write(AF_PROPERTY_FIRMWARE_HINT, 1);
         filter->ChannelStop(1);
         FocusNow(false, 0);
-        Frames(60);
+        Frames(30);
     }
     bool Expect(bool isSo, const char* what) {
         if (!isSo) sight.note(what, "no");
@@ -54,7 +56,7 @@ struct Player : AFStation {
             if (!streams[ch]) continue;
             AFCamera& it = Camera(ch);
             const bool rests = ch != lead && ch != preview && !it.result.focusRunning;
-            if (sparse && rests && now / frame_time % 8 != 0) continue;
+            if (sparse && rests && now / frame_time % slow != 0) continue;
             const bool alone = !streams[1 - ch];
             it.meta.masterCam = alone || ch == lead;
             it.meta.masterCamPreview = alone || ch == preview;
@@ -91,7 +93,7 @@ struct Player : AFStation {
     void UseBank() {
         const sAFNewCBAFStatsParams on = {1};
         filter->NewCBAFStatsParamsSet(0, &on, true);
-        Frames(60);
+        Frames(30);
     }
     void Pair() {
         if (streams[1]) return;
@@ -101,7 +103,7 @@ struct Player : AFStation {
         filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
         streams[1] = true;
         FocusNow(false, 0);
-        Frames(60);
+        Frames(30);
     }
     void FocusNow(bool lock, u32 ms) {
         const sAFFocusNow it = {.focusPixelsEnable = 1, .lock = lock, .time = ms, .id = ++id};
@@ -116,6 +118,15 @@ struct Player : AFStation {
         ordered = none;
         if (hostHints) filter->FocusHint(0);
     }
+    /// The camera that measures leads.
+    void Preview(std::size_t ch, bool byWide) {
+        if (!streams[1]) return;
+        preview = ch;
+        wideMeasures = byWide;
+        lead = byWide ? 0 : ch;
+        if (ordered != none) ordered = search;
+        Hint();
+    }
     /// Of the previewed lens alone, and without continuous focus afterwards.
     void Tap() {
         filter->OneShot(lead, true);
@@ -128,7 +139,7 @@ struct Player : AFStation {
         heldAfter = held;
     }
     void Restart(std::size_t ch) {
-        if (!streams[1]) return;
+        if (!streams[1] || hostHints) return; // it would have to set its positions again
         filter->ChannelStop(ch);
         streams[ch] = false;
         Frames(3);
@@ -144,7 +155,7 @@ struct Player : AFStation {
     }
     void Subject(float place) {
         // What changes before the last search's picture is known isn't seen as a change.
-        if (!sees) Settle();
+        if (!sees && !held) Settle();
         subject = place;
         lockIsKnown &= !locked;
         Hint();
@@ -203,25 +214,39 @@ struct Player : AFStation {
             Frames(60);
             Expect(Lead().lens() == before, "a lock holds the lens");
         }
+    }
+    /// From a common place on. Answers where the lenses go.
+    std::string Resume() {
+        Hold(false);
+        Preview(0, false);
+        sees = true;
+        subject = 140;
         FocusNow(false, 0);
         Settle();
-        for (const bool light : {false, true}) {
-            sees = light;
+        for (const std::size_t ch : {0, 1})
+            if (streams[ch]) filter->ManualPositionSet(ch, 5, 100, true);
+        Frames(40);
+        Comes([&] { return now / frame_time % slow == 0; }, slow);
+        wide.path.clear(), tele.path.clear();
+        for (const bool light : {true, false}) {
+            FocusNow(false, 0);
             Settle();
-            subject = subject > 128 ? subject - 100 : subject + 100;
+            sees = light;
+            subject = light ? 190 : 40;
             Hint();
-            Expect(Comes([&] { return IsSharp(lead) && (!streams[1] || IsSharp(1 - lead)); }, 200),
+            Expect(Comes([&] { return IsSharp(0) && (!streams[1] || IsSharp(1)); }, 200),
                    light ? "a new subject gets sharp by phase"
                          : "a new subject gets sharp by contrast");
             Settle();
-            wide.path.clear(), tele.path.clear();
-            Frames(60);
-            Expect(wide.path.empty() && tele.path.empty(), "a sharp lens stays alone");
         }
         FocusNow(true, 2000);
-        Expect(Comes([&] { return Lead().host().focusNowRequest == id; }, 90),
-               "a lock is answered");
-        Expect(IsSharp(lead), "a lock is sharp");
+        Expect(Comes([&] { return wide.host().focusNowRequest == id; }, 90), "a lock is answered");
+        Expect(IsSharp(0), "a lock is sharp");
+        std::ostringstream way;
+        for (const AFCamera* const it : {&wide, &tele})
+            for (const int place : it->path)
+                way << place << ' ';
+        return way.str();
     }
 
     chip::Sight& sight;
@@ -236,7 +261,8 @@ struct Player : AFStation {
     bool lockIsKnown = true; ///< neither has the subject changed since nor the lens been held
     enum { none, lensPosition, search } ordered = none; ///< of one lens
     u16 place = 0;
-    bool sparse = false; ///< a camera that follows sends few frames
+    bool wideMeasures = false; ///< for both
+    bool sparse = false;       ///< a camera that follows sends few frames
     bool hostHints = false;
     bool heldAfter = false; ///< and may have lost that
 };
@@ -264,24 +290,10 @@ const chip::Event<Player> orders[] = {
      5,
      {{100, 3000, Range::by_ratio}},
      [](Player& it, Numbers n) { it.FocusNow(true, u32(n[0])); }},
-    {"lead",
-     8,
-     {},
-     [](Player& it, Numbers) {
-         if (!it.streams[1]) return;
-         it.lead = it.preview = 1 - it.lead;
-         it.Hint();
-         if (it.ordered != Player::none) it.ordered = Player::search;
-     }},
+    {"zoom", 8, {}, [](Player& it, Numbers) { it.Preview(1 - it.preview, it.wideMeasures); }},
+    {"measure", 1, {}, [](Player& it, Numbers) { it.Preview(it.preview, !it.wideMeasures); }},
     {"tap", 2, {}, [](Player& it, Numbers) { it.Tap(); }},
     {"move", 2, {{0, 255, Range::whole}}, [](Player& it, Numbers n) { it.Move(u16(n[0])); }},
-    {"preview",
-     2,
-     {},
-     [](Player& it, Numbers) {
-         if (it.streams[1]) it.preview = 1 - it.preview;
-         it.Hint();
-     }},
     {"restart",
      2,
      {{0, 1, Range::whole}},
@@ -309,22 +321,32 @@ struct Bench : camera::test::Rig {
 
 void live(const chip::Story& story, chip::Sight& sight) {
     Bench().run([&] {
-        const auto player = std::make_unique<Player>(sight);
+        auto player = std::make_unique<Player>(sight);
         chip::tell<Player>(*player, orders, story);
         player->Judge();
+        const std::string way = player->Resume();
+        player.reset();
+        chip::Sight other;
+        player = std::make_unique<Player>(other);
+        for (const std::string& step : story) // what comes first is what this host is like
+            if (std::ranges::any_of(orders,
+                                    [&](auto& it) { return !it.weight && it.name == step; }))
+                chip::tell<Player>(*player, orders, step);
+        if (const std::string fresh = player->Resume(); way != fresh)
+            sight.note("the lenses go", way + "instead of " + fresh);
     });
 }
 
 TEST(FocusStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ(
         (chip::Histories{"FOCUS", invent, live, true}.judge(
-            {"dark, hold, subject 2", "pair, dark, lead", "pair, dark, lead, lock 500, preview",
-             "pair, dark, lock 100, frames 6, lead",
-             "pair, subject 3, lock 300, flash, flash, lead",
-             "pair, lead, move 222, lead, lock 500", "hinted, pair, subject 0, preview",
-             "hinted, pair, sparse, move 249, burst, lead, lead, lock 800, lead",
-             "bank, pair, subject 3, frames 4, lock 300, flash, lead, frames 5, burst, focus, "
-             "preview, dark, subject 1, lead, restart 1, tap, frames 3, move 200, hold, release, "
+            {"dark, hold, subject 2", "pair, dark, zoom, frames 2, lock 500, measure",
+             "pair, dark, lock 100, frames 6, zoom",
+             "pair, subject 3, lock 300, flash, flash, zoom",
+             "pair, zoom, move 222, zoom, lock 500", "hinted, pair, measure, subject 0, zoom",
+             "hinted, pair, sparse, move 249, burst, zoom, zoom, lock 800, zoom",
+             "bank, pair, subject 3, frames 4, lock 300, flash, zoom, frames 5, burst, focus, "
+             "measure, dark, subject 1, zoom, restart 1, tap, frames 3, move 200, hold, release, "
              "light"})),
         0u);
 }
