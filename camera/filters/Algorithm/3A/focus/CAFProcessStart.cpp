@@ -298,9 +298,10 @@ void CAFProcess::Start() {
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
     if (searches || PhaseAgrees()) stream.mayBeBlurred = false;
-    // When a lock's time is over, phase detection keeps the lens wherever that is.
+    // When a lock is over, or has had its search, phase detection leaves the lens wherever that is.
+    const bool over = pdaf.status == Status::LOCKED || pdaf.status == Status::NO_DATA;
     const bool locksAnywhere =
-        stream.mayBeBlurred && pdaf.status == Status::LOCKED && PhaseHasMeasured();
+        stream.mayBeBlurred && wishes.focusNow.lock && over && PhaseHasMeasured();
     if (locksAnywhere) state.AskForSearch();
     if (state.PhaseLeads() && !locksAnywhere) {
         // A held lens isn't led anywhere.

@@ -343,6 +343,7 @@ TEST(FocusStories, EndAsTheHostHasOrdered) {
             {"dark, hold, subject 2", "pair, dark, zoom, frames 2, lock 500, measure",
              "pair, dark, lock 100, frames 6, zoom",
              "pair, subject 3, lock 300, flash, flash, zoom",
+             "pair, lock 800, dark, wait, zoom, frames 8, flash, zoom",
              "pair, zoom, move 222, zoom, lock 500", "hinted, pair, measure, subject 0, zoom",
              "hinted, pair, sparse, move 249, burst, zoom, zoom, lock 800, zoom",
              "bank, pair, subject 3, frames 4, lock 300, flash, zoom, frames 5, burst, focus, "
