@@ -258,6 +258,17 @@ sAlgoControlChDescr& AlgoChannel::Descriptor() {
     return *descr;
 }
 
+/// A lens that is to be made darker from left to right.
+void fill_shading(sLensShadingMeta& it) {
+    constexpr std::uint16_t nodes = 32;
+    it.config.intervalX = it.config.intervalY = 31;
+    it.config.tableAddress = reinterpret_cast<std::uintptr_t>(it.table[0]);
+    it.config.tableSize = 2 * nodes * sizeof(std::uint16_t);
+    auto* const gains = reinterpret_cast<std::uint16_t*>(it.table[0]);
+    for (std::size_t i = 0; i < LSC_TABLE_SIZE / sizeof(std::uint16_t); ++i)
+        gains[i] = static_cast<std::uint16_t>(LSC_UNIT_GAIN - 256 * (i % (2 * nodes) / 2));
+}
+
 void AlgoBench::with_pipeline(const std::function<void(Pipeline&)>& body) {
     powered([&](Configurator& system) {
         system.CreateISPEngine(42);

@@ -10,6 +10,7 @@
 #include "camera/filters/Flow/test/flow_bench.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_pipeline.h"
+#include "camera/records/pipeline/shading_grid.h"
 
 namespace camera::test {
 
@@ -149,7 +150,7 @@ class AlgoChannel {
     CFlowBundlePool bundles_{"Bundles", nullptr, 12};
     TestPool raws_{1, 1, 2 * width*height, 2 * width}, metas_{26, 1, sizeof(sMetaData), 0};
     TestPool blocks_{26, 1, 128 << 10, 0}, largeBlocks_{1, 1, 1600 << 10, 0};
-    TestPool tables_{4, 1, 128 << 10, 1024};
+    TestPool tables_{8, 1, 128 << 10, 1024};
     std::map<std::size_t, TestPool> flowPools_, algoPools_;
     HeldBuffer raw_ = raws_.Take();
     std::size_t sent_ = 0;
@@ -185,6 +186,8 @@ inline auto tables_for(std::uint32_t frame) {
         header.softGain = header.exposureRatio = header.gainDownFactor = 1;
     };
 }
+
+void fill_shading(sLensShadingMeta& it);
 
 inline int algo_rounds(int usual) {
     const char* const text = std::getenv("ALGO_ROUNDS");

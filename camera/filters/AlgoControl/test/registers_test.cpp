@@ -1,67 +1,14 @@
 // A frame is made with what is set for it, whatever its camera, or another one, has made before.
 
 #include "camera/IspEngine/driver/CISPBESProcDrv.h"
-#include "camera/IspEngine/registers/blocks/colour.h"
-#include "camera/IspEngine/registers/channel.h"
 #include "camera/drivers/PIODMA/CPIODMA.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/filters/AlgoControl/test/job_registers.h"
 #include "camera/filters/DPCPROC/settings.h"
 #include "camera/wire/properties.h"
 
 namespace camera::test {
 namespace {
-
-/// What a frame's jobs find, by offset. A table stands at its port, with a sum of its entries.
-using Registers = std::map<std::uint32_t, std::uint32_t>;
-
-/// A stage begins with the switch that bypasses it, and then none of its other registers is read.
-bool is_bypassed(const chip::isp::Bank& bank, std::uint32_t stage) {
-    const bool bit = bank.read(stage) & 1;
-    return isp::map.table_at(stage) < 0 && bit != (stage == isp::colour::high_pass::on.offset);
-}
-bool is_read(const chip::isp::Bank& bank, int table) {
-    namespace tone = isp::colour::tone;
-    return table == tone::global_curve_table   ? get(bank, tone::global_curve_on)
-           : table == tone::compensation_table ? get(bank, tone::local_curves_on)
-                                               : true;
-}
-
-/// All but where its memory lies.
-void note_channel(const chip::isp::Job& job, const isp::Channel& channel, Registers& found) {
-    const isp::dma::Layout* const layout = isp::dma::layout_of(channel);
-    if (layout == nullptr && channel.bytes != isp::dma::linear_bytes) return;
-    const std::uint32_t address = layout != nullptr ? layout->format + isp::dma::address.offset
-                                                    : isp::dma::linear_address.offset;
-    const bool on = job.is_enabled(channel.id);
-    found[channel.offset] = on;
-    for (std::uint32_t at = 4; on && at < channel.bytes; at += 4)
-        if (at != address) found[channel.offset + at] = job.bank.read(channel.offset + at);
-}
-
-void note_section(const chip::isp::Job& job, const isp::SectionInfo& section, Registers& found) {
-    for (const std::uint16_t id : section.segments) {
-        const auto& [stage, owner, isDma] = isp::map.segments[id];
-        const bool bypassed = is_bypassed(job.bank, stage.first);
-        if (!isDma) found[stage.first] = bypassed;
-        for (std::uint32_t at = stage.first; !isDma && !bypassed && at <= stage.last; at += 4)
-            if (isp::map.table_at(at) < 0) found[at] = job.bank.read(at);
-    }
-    for (const isp::Range& results : section.results)
-        std::erase_if(found, [&](const auto& it) { return results.contains(it.first); });
-    for (const std::uint8_t id : section.tables) {
-        const isp::TableInfo& table = isp::map.tables[id];
-        if (table.isResult || !is_read(job.bank, id) ||
-            is_bypassed(job.bank, isp::map.segments[table.segment].range.first))
-            continue;
-        std::uint32_t sum = 0;
-        for (std::uint32_t component = 0; component < table.compNbr; ++component)
-            for (const std::uint32_t value : job.bank.table(id, component))
-                sum = 31 * sum + value;
-        found[table.port] = sum;
-    }
-    for (const std::uint8_t id : section.channels)
-        note_channel(job, isp::map.channels[id], found);
-}
 
 /// The host's block of a frame, as if its tones had been mapped.
 std::vector<std::byte> recorded(const Output& output) {
@@ -98,7 +45,6 @@ struct Event {
     const char* name;
     void (*pass)(Camera& it);
     bool isFrame = true; ///< whose registers are looked at, too
-    bool isClean = true; ///< it leaves nothing in registers that the next frame's blocks don't read
 };
 constexpr Event events[] = {
     {"a preview", [](Camera& it) { it.channel->Process(); }},
@@ -110,8 +56,7 @@ constexpr Event events[] = {
     {"a preview with a hue map",
      [](Camera& it) {
          it.channel->Process([](sMetaData& meta) { with_hue_map(meta), meta.hr.gain = 4096; });
-     },
-     true, false},
+     }},
     {"a frame of a panorama", [](Camera& it) { it.with(property::panorama_pipeline); }},
     {"a raw frame's small picture", [](Camera& it) { it.with(0x1410); }},
     {"a preview with depth", [](Camera& it) { it.with_depth(FRAME_KIND_PREVIEW); }},
@@ -193,10 +138,7 @@ constexpr Event events[] = {
 TEST_F(AlgoBench, AFramesRegistersAreTheSameWhateverWentBefore) {
     Registers found;
     board.isp().set_detail(chip::Detail::none);
-    board.isp().on_start = [&](const chip::isp::Job& job) {
-        for (std::size_t id = 0; id < job.sections.size(); ++id)
-            if (job.sections[id]) note_section(job, isp::map.sections[id], found);
-    };
+    board.isp().on_start = [&](const chip::isp::Job& job) { note_registers(job, found); };
     with_pipeline([&](Pipeline& pipeline) {
         CPowerControlServiceFiske power("PowerControl", nullptr); // the back end's, between frames
         // At high frame rates a frame may find the last settings of these.
@@ -220,7 +162,6 @@ TEST_F(AlgoBench, AFramesRegistersAreTheSameWhateverWentBefore) {
             if (!frame.isFrame) continue;
             const Registers expected = behind(nullptr, frame);
             for (const Event& before : events) {
-                if (!before.isClean) continue;
                 for (const auto& [offset, value] : behind(&before, frame)) {
                     const auto it = expected.find(offset);
                     EXPECT_TRUE(it != expected.end() && it->second == value)
