@@ -135,7 +135,7 @@ class FrameSetup {
     void LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool hith);
     bool LTMTablesSet(const sLTMMetaDataBuffer& tables);
     std::optional<sLTMMetaData> LTMReplay();
-    bool LTMGridCopy(std::span<const std::byte> cells);
+    bool LTMGridCopy(const void* cells, u32 stride, u32 line, u16 rows);
     void LTMGridUse(const void* cells, u32 stride, u16 columns, u16 rows, bool matrices);
 
     // --- scalers.cpp ---

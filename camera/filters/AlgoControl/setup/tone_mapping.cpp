@@ -2,6 +2,7 @@
 // Tables are some frames old, so the picture is first brought back to the exposure that they were
 // made for.
 
+#include "arch/round_up.h"
 #include "arch/saturate.h"
 #include "camera/drivers/Algorithm/LTM/exposure_ratio.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
@@ -12,6 +13,13 @@ constexpr u16 compensation_gains = 81;
 
 float exposure_of(const sAEMetaData& ae) {
     return float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
+}
+
+/// The engine reads lines that begin at whole blocks, and the host's may not.
+u32 line_of(u16 columns, bool matrices) {
+    constexpr u32 block = 64;
+    const u32 entries = matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
+    return u32(arch::round_up(2u * columns * entries, block));
 }
 } // namespace
 
@@ -211,13 +219,14 @@ bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {
     if (!straight) drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, global.data(), u32(global.size()));
 
     if (manual.is_manual(CONTROL_TYPE_LTM) && manual.ltmStride != 0 && !straight) {
-        const auto cells =
-            std::as_bytes(std::span(manual.pLTMData.get(), manual.ltmStride * manual.ltmRows / 2u));
-        if ((manual.ltmChanged || !ltm.ltmTableCopy) && !LTMGridCopy(cells)) return false;
+        const u32 line = line_of(manual.ltmColumns, manual.ltmCcm);
+        if ((manual.ltmChanged || !ltm.ltmTableCopy) &&
+            !LTMGridCopy(manual.pLTMData.get(), manual.ltmStride, line, manual.ltmRows))
+            return false;
         manual.ltmChanged = false;
         ltm.tableOwner = ltm.ltmTableCopy.get();
-        LTMGridUse(ltm.tableOwner->DataPointer(), manual.ltmStride, manual.ltmColumns,
-                   manual.ltmRows, manual.ltmCcm);
+        LTMGridUse(ltm.tableOwner->DataPointer(), line, manual.ltmColumns, manual.ltmRows,
+                   manual.ltmCcm);
         return true;
     }
     ltm.tableOwner = ltm.ltmBufCurr.get();
@@ -249,7 +258,8 @@ std::optional<sLTMMetaData> FrameSetup::LTMReplay() {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded tone grid doesn't fit", d.channel);
         return {};
     }
-    if (!LTMGridCopy(std::as_bytes(std::span(luts->lutsMem)).first(bytes))) return {};
+    const u32 line = line_of(columns, matrices);
+    if (!LTMGridCopy(luts->lutsMem, stride, line, rows)) return {};
     d.paramManual.ltmChanged = true; // its copy has gone
 
     LtmState& ltm = noi.ltm;
@@ -261,7 +271,7 @@ std::optional<sLTMMetaData> FrameSetup::LTMReplay() {
     drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, luts->globalLut, u32(std::size(luts->globalLut)));
     drv.hClrDrv.CompGainMemAccess(filled<u16, compensation_gains>(LTM_NO_COMPENSATION).data(), 0,
                                   compensation_gains, true);
-    LTMGridUse(ltm.tableOwner->DataPointer(), stride, columns, rows, matrices);
+    LTMGridUse(ltm.tableOwner->DataPointer(), line, columns, rows, matrices);
 
     const auto factor = [](s16 recorded) { return recorded != 0 ? float(u16(recorded)) / 256 : 1; };
     sLTMMetaData header = {};
@@ -272,17 +282,19 @@ std::optional<sLTMMetaData> FrameSetup::LTMReplay() {
     return header;
 }
 
-bool FrameSetup::LTMGridCopy(std::span<const std::byte> cells) {
+bool FrameSetup::LTMGridCopy(const void* cells, u32 stride, u32 line, u16 rows) {
     HeldBuffer& copy = noi.ltm.ltmTableCopy;
     copy.Release();
     copy = HeldBuffer::From(shared.ltmAuxPool);
-    if (!copy || cells.size() > copy->Size()) {
-        PELLUM_ALGO_ERROR(level, "ch=%ld: no buffer for a tone grid of %zu bytes", d.channel,
-                          cells.size());
+    if (!copy || line * rows > copy->Size()) {
+        PELLUM_ALGO_ERROR(level, "ch=%ld: no buffer for a tone grid of %u bytes", d.channel,
+                          line * rows);
         copy.Release();
         return false;
     }
-    std::memcpy(copy->DataPointer(), cells.data(), cells.size());
+    for (std::size_t row = 0; row < rows; ++row)
+        std::memcpy(copy.as<std::byte>() + row * line,
+                    static_cast<const std::byte*>(cells) + row * stride, std::min(line, stride));
     copy->WriteBack();
     return true;
 }

@@ -89,6 +89,24 @@ TEST_F(AlgoPictures, AnExpansionThatTheGainStageCantHoldGoesOnInTheLinearisation
     });
 }
 
+TEST_F(AlgoPictures, AHostsOwnTonesLieInLinesOfAnyLength) {
+    with_channel([](AlgoChannel& channel) {
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        channel.algo.ManualControlEnable(0, CONTROL_TYPE_LTM, CONTROL_MODE_MANUAL);
+        const auto with_lines_of = [&](std::uint16_t bytes) {
+            std::vector<std::uint16_t> cells(bytes / 2 * MANUAL_LTM_LINES);
+            for (std::size_t row = 0; row < MANUAL_LTM_LINES; ++row)
+                for (std::size_t i = 0; i < 363; ++i)
+                    cells[row * bytes / 2 + i] = std::uint16_t(i % 33 * (1000 + 100 * row));
+            channel.algo.ManualControlConfigLTM(0, false, bytes, cells.data());
+            return channel.Process().columns();
+        };
+        const Columns aligned = with_lines_of(768);
+        EXPECT_EQ(with_lines_of(726), aligned);
+        EXPECT_EQ(with_lines_of(2000), aligned);
+    });
+}
+
 TEST_F(AlgoPictures, TheMiddleHalfIsTheSameWhereverItIsCutOut) {
     constexpr int shading = 11;
     with_pipeline([&](Pipeline& pipeline) {
