@@ -377,7 +377,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void ExposureRepeat();
     int ExposureWrite(const sUpdateRow& row);
     int GainWrite(const sUpdateRow::Gain& gain);
-    void ProjectorWrite(const sUpdateRow::Projector& unit);
+    void ProjectorWrite(const sUpdateRow& row);
     void RowRecord(const sUpdateRow& row);
     void MetaRecord(const sUpdateRow::Meta& unit);
     void ExposureRecord(sMetaData& meta, const sUpdateRow::Exposure& unit);

@@ -273,7 +273,7 @@ void CImageCaptureAbrin::StartExposureRestore() {
         while (queue.UpdateQueueSize() != 0) {
             const sUpdateRow row = queue.UpdateGet();
             // It would go on with what it has, and nobody may ask for the dark again.
-            if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
+            if (row.projector && hStrobe != nullptr) ProjectorWrite(row);
             RowRecord(row);
         }
     } else if (exposure.unsent) {

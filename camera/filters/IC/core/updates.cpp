@@ -291,7 +291,7 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
         return false;
     }
     if (row.focus && hAutoFocus != nullptr && !IsStopping()) FocusPositionUpdate(*row.focus);
-    if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
+    if (row.projector && hStrobe != nullptr) ProjectorWrite(row);
     return rc == 0;
 }
 
@@ -355,7 +355,8 @@ int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
     return 0;
 }
 
-void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
+void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow& row) {
+    const sUpdateRow::Projector& unit = *row.projector;
     constexpr u32 usualLevel = 255, timedByExposure = 0x10000000;
     ProjectorMode& mode = currSetting->projector.mode;
     const u32 time = MicrosecondsOf(unit.exposure);
@@ -373,8 +374,9 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
                                       unit.infrared.subMode, level, time, &mode);
     }
     if (hProjector == nullptr) return;
-    hProjector->ArmForExposure(unit.exposure, unit.mode || unit.infrared.pattern != 0,
-                               unit.mode.has_value());
+    // The row may have brought the exposure of the frame behind this light's.
+    hProjector->ArmForExposure(row.exposure ? row.exposure->exposure : unit.exposure,
+                               unit.mode || unit.infrared.pattern != 0, unit.mode.has_value());
     if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 

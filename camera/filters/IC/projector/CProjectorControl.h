@@ -82,7 +82,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerUp();
     void PowerDown();
     /// The exposure control has chosen the next pulse, or the host with an exposure of his. If that
-    /// is lit, the host's programme is over.
+    /// is lit, the host's programme is over, and the sensor gets `clocks`, its latest exposure that
+    /// isn't the programme's.
     void ArmForExposure(u32 clocks, bool lit, bool isHosts);
     /// Another pattern is to come, so the exposure control's floods are no longer in a row. One too
     /// many may have put the projector to sleep.

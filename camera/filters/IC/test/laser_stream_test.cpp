@@ -80,6 +80,18 @@ TEST_F(LaserStream, ALitExposureLeavesTheOneBeforeItsFrame) {
     });
 }
 
+TEST_F(LaserStream, OfTwoExposuresThatEndAProgrammeTheLastOneStays) {
+    lit({fenwa::modes[1]}, [&] {
+        while (next().dots == 0) {
+        }
+        set(2900, fenwa::modes[1], 0);
+        set(1000, fenwa::modes[5]);
+        const Seen seen = next();
+        EXPECT_EQ(seen.flood, 225);
+        EXPECT_NEAR(seen.microseconds, 1000, 30);
+    });
+}
+
 /// Nobody knows then how long it exposes.
 TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
     constexpr std::uint16_t line_length = 0x015A, addresses[] = {line_length, line_length + 1};
