@@ -253,7 +253,8 @@ void CImageCaptureAbrin::WaitingExposureFit() {
     if (queue.UpdateQueueSize() == 0) return;
     const sSensorModeConfig& mode = SensorConfig();
     const u32 asked = ExposureOf(start.hostExposureTime);
-    const u64 lines = ic::quotient(u64{mode.frameLength} * mode.maxFps, frameRate);
+    const u32 rate = start.hostFrameRate != 0 ? start.hostFrameRate : frameRate;
+    const u64 lines = ic::quotient(u64{mode.frameLength} * mode.maxFps, rate);
     const auto length =
         static_cast<u32>(std::clamp<u64>(lines, FrameLengthFor(asked), LongestFrame()));
     const u32 clocks = AdjustExposure(asked, length);
@@ -291,6 +292,10 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
     if (!ManualUpdateAllowed(mode ? "CmdExposureGainProjectorSet" : "CmdExposureGainSet") ||
         hSensor->CurrentConfigGet() == CImageSensor::noConfig)
         return;
+    if (!TakesExposures()) { // as one without light, it is all that the next stream begins with
+        exposure.aeUpdateQueue.UpdateFlush();
+        start.hostFrameRate = rate;
+    }
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN;
     if (mode != nullptr) {

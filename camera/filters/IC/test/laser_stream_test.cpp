@@ -321,9 +321,17 @@ TEST_F(LaserStream, WhatIsSetAtRestBehindALitExposureCounts) {
         const std::function<void()> more = [&] {
             camera->filter.ManualExposureTimeSet(0, 2 * time, true);
         };
+        const std::function<void()> another = [&] {
+            ProjectorMode mode = fenwa::modes[1];
+            camera->filter.ManualExposureGainProjectorSet(0, time, 0x100, 0x100, 0x100, 15 * fps,
+                                                          &mode, 0, true);
+        };
+        const std::function<void()> anotherWithLess = [&] { another(), less(); };
         for (const auto& [change, expected, shining] : {std::tuple(rate, 20, time),
                                                         {less, 20, brief},
                                                         {more, 20, 0},
+                                                        {another, 15, time},
+                                                        {anotherWithLess, 15, brief},
                                                         {configuration, 60, time}}) {
             EXPECT_EQ(camera->Stop(), 0);
             lights.clear();
