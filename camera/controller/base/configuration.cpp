@@ -322,7 +322,6 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
         return LocalRawBufferCount(it, common, hTimeMachine->DepthGet(it.id));
     };
     const std::size_t count = buffers_of(chDescr);
-    std::size_t thumbnails = count;
     const std::size_t stills =
         chDescr.stillBufferCount * (common ? GetNumberOfChannelsInSync(ch) : 1);
     if (common)
@@ -331,10 +330,9 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
     hFlow->EnableCommonHRBuffer(ch, common);
 
     // The first camera to start gets the buffers that it may share.
-    std::size_t stride = 0;
+    std::size_t stride = 0, thumbnails = 0;
     std::uint32_t width = 0, height = 0, previewHeight = 0;
-    auto [thumbnailWidth, thumbnailHeight] =
-        std::pair(chDescr.sensorConfig.thumbnailWidth, chDescr.sensorConfig.thumbnailHeight);
+    std::uint32_t thumbnailWidth = 0, thumbnailHeight = 0;
     for (const Channel& it : Channels()) {
         const bool shares =
             common && SharesLocalRaw(it.id) && it.configNum != CIMAGESENSOR_CONFIG_INVALID;
