@@ -380,24 +380,18 @@ void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
         PELLUM_MESSAGE(debugLevel_,
                        "SIF DMA compressed output: ch=%zu, framecount=%u, cmpSizeSif=0x%x\n",
                        d.channel, job.info.frameCount, to->cmpSizeSif);
-    const BESParams& bes = d.paramBES;
-    const auto compresses = [&](std::size_t output) {
-        return bes.outEnable[output] && is_compressed(bes.output[output], job.meta);
-    };
-    const struct {
+    constexpr struct {
         const char* name;
-        bool on;
         u32 luma, chroma; ///< the registers that count the bytes
-    } outputs[] = {{"ClrProc", d.paramNoiClr.ycc_tap(job.still()) && d.paramNoiClr.clrProcOutCmp,
-                    0x7C914, 0x7C96C},
-                   {"BesProc", compresses(job.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0),
-                    0x7C7A4, 0x7C7FC},
-                   {"AuxSclTile", !job.still() && compresses(IMAGE_BE_OUTPUT_1), 0x7CA2C, 0x7CA84}};
+    } outputs[] = {{"ClrProc", 0x7C914, 0x7C96C},
+                   {"BesProc", 0x7C7A4, 0x7C7FC},
+                   {"AuxSclTile", 0x7CA2C, 0x7CA84}};
     for (std::size_t i = 0; const auto& it : outputs) {
+        const bool on = job.info.compressed >> i & 1;
         auto& [luma, chroma] = to->cmpSize[i++];
-        luma = it.on ? job.results.Word(it.luma) & size_bits : 0;
-        chroma = it.on ? job.results.Word(it.chroma) & size_bits : 0;
-        if (it.on)
+        luma = on ? job.results.Word(it.luma) & size_bits : 0;
+        chroma = on ? job.results.Word(it.chroma) & size_bits : 0;
+        if (on)
             PELLUM_MESSAGE(debugLevel_,
                            "%s compressed output: ch=%zu, framecount=%u, cmpSizeLuma=0x%x, "
                            "cmpSizeChroma=0x%x\n",

@@ -40,6 +40,19 @@ Processed::Hith FillHITHInfo(const NoiClrParams& noi) {
             layout.statisticsShift};
 }
 
+/// The host may change the outputs before the job ends.
+u8 compressed_pictures(const sAlgoControlChDescr& d, const Frame& frame) {
+    const NoiClrParams& noi = d.paramNoiClr;
+    const BESParams& bes = d.paramBES;
+    const auto scaled = [&](std::size_t output) {
+        return bes.makes(output) && is_compressed(bes.output[output], frame.meta);
+    };
+    const bool still = frame.still();
+    return static_cast<u8>((noi.ycc_tap(still) && noi.clrProcOutCmp) |
+                           scaled(still ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0) << 1 |
+                           (!still && scaled(IMAGE_BE_OUTPUT_1)) << 2);
+}
+
 /// The data that a capture has awaited for too long.
 u32 given_up(const MultiPassInfo& info, u32 frameNow) {
     constexpr u32 most_ahead = 20;
@@ -127,6 +140,7 @@ sEntry* CAlgoControl::OutputEntryMake(Descr& d, const Frame& frame) {
                                     .kind = frame.extra.kind,
                                     .bRetain = frame.extra.bRetain != 0,
                                     .bMsMbnr = d.bCurrFrameMsMBNREnabled,
+                                    .compressed = compressed_pictures(d, frame),
                                     .sideOutputs = d.sideOutputs,
                                     .hith = FillHITHInfo(d.paramNoiClr)};
     const auto* const tables = d.paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();

@@ -307,6 +307,7 @@ struct sAlgoControlProcessedFrame {
     std::uint8_t mpMode : 4, passId : 4, msMode : 4, stepId : 4;
     eFrameKind kind;
     bool bRetain : 1, bMsMbnr : 1;
+    std::uint8_t compressed : 3; ///< a bit for each picture, in the host's order
     std::uint8_t sideOutputs;
 
     struct Hith {

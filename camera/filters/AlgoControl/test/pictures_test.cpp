@@ -369,6 +369,16 @@ TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
             EXPECT_TRUE(output.message.buffers[FLOW_FRAME_STREAM1]) << crop.width;
         }
         EXPECT_EQ(pyramids, 2u) << "of its luma";
+        {
+            channel->HoldAnswers(true);
+            const Output last = channel->Process();
+            channel->algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
+            channel->HoldAnswers(false);
+            channel->Receive();
+            EXPECT_EQ(last.host().section<sCIspMetaDataSharedOutput>()->cmpSize[1][0],
+                      width * height)
+                << "the output is off by now";
+        }
         channel->Stop();
     });
 }
