@@ -76,7 +76,8 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
             }),
         now(cmd::DynamicBLCConfig,
             [](IC& ic, bool mono, u8 frames) {
-                ic.blc.useMonoBLC = mono;
+                // Only the levels in use are read: the history has none of the other kind.
+                if (std::exchange(ic.blc.useMonoBLC, mono) != mono) ic.blc.history.Restart();
                 ic.blc.history.WindowSet(frames);
             }),
         now(cmd::SensorBLCReadEnable,

@@ -659,6 +659,8 @@ TEST_F(Capture, TheBlackLevelThatTheSensorMeasuresIsAveraged) {
         const auto frame = after(camera, 4);
         EXPECT_EQ(frame->blc.average[0][0], 124);
         EXPECT_GE(frame->blc.gain, plain);
+        camera.filter.DynamicBLCConfig(0, false, 4);
+        EXPECT_EQ(after(camera, 2)->blc.average[0][0], 124) << "the colours' own";
         camera.filter.DynamicBLCEnable(0, false);
         EXPECT_EQ(after(camera, 4)->blc.average[0][0], 0);
     });
