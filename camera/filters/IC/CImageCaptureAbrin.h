@@ -420,6 +420,10 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FocusArrived() override;
 
     // --- flash.cpp ---
+    /// Itself, unless its partner's lights both.
+    const CImageCaptureAbrin& FlashCamera() const {
+        return sync.flashSource != nullptr && !flash.inProgress ? *sync.flashSource : *this;
+    }
     void FlashDescribe(sMetaData& meta);
     void FlashAge();
     void FlashGiveUp();

@@ -15,6 +15,7 @@
 #include "camera/records/lens/actuator.h"
 
 class CISPTimer;
+class CImageCaptureAbrin;
 
 namespace ic {
 
@@ -346,7 +347,7 @@ struct Sync {
     u16 skipCounter = 0;
     sSyncTag tag = {};
     bool statisticsMaster = true, previewMaster = true;
-    const sFlashMetaData* flashSource = nullptr; ///< of the partner whose flash lights both
+    const CImageCaptureAbrin* flashSource = nullptr; ///< the partner whose flash lights both
 };
 
 } // namespace ic

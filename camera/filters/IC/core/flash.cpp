@@ -95,13 +95,13 @@ ic::u32 frames_lit() { return std::max(CStrobeDriver::strobe_hi_period_frames, 2
 } // namespace
 
 void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
-    const bool shared = sync.flashSource != nullptr && !flash.inProgress;
-    const sFlashMetaData& record = meta.flash = shared ? *sync.flashSource : flash.record;
+    const CImageCaptureAbrin& lit = FlashCamera();
+    const sFlashMetaData& record = meta.flash = lit.flash.record;
     meta.strobeActive = record.active;
     meta.strobeRequest =
         record.active ? static_cast<u16>(std::max(record.flashPhase, record.measurementPhase)) : 0;
     meta.tm.bFlashCapture = record.flashState;
-    if (!shared && record.active) meta.flash.kind = 1;
+    if (&lit == this && record.active) meta.flash.kind = 1;
     if (flash.focusWanted) meta.af.flashFocusCanStart = 1, meta.af.flashFocusDone = 0;
 }
 

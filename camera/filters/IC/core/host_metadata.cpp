@@ -232,11 +232,12 @@ void CImageCaptureAbrin::HostStrobeFill(sCIspMetaDataSharedInput& input, const s
         std::ranges::transform(ratios, input.ledCalibration, [](float ratio) {
             return arch::saturate<std::int16_t>(ratio * 16384 + 0.5f);
         });
-    if (!meta.strobeActive) return;
-    hStrobe->StrobeCurrentGet(&input.strobeCurrents[0], &input.strobeCurrents[1]);
-    input.preFlashCCT = hStrobe->PreFlashCCTEstimateGet();
-    input.strobeStatus = hStrobe->GetCStrMax();
-    std::ranges::transform(flash.strobeTimes, input.strobeTimes, sWordPair::of);
+    const CImageCaptureAbrin& lit = FlashCamera();
+    if (!meta.strobeActive || lit.hStrobe == nullptr) return;
+    lit.hStrobe->StrobeCurrentGet(&input.strobeCurrents[0], &input.strobeCurrents[1]);
+    input.preFlashCCT = lit.hStrobe->PreFlashCCTEstimateGet();
+    input.strobeStatus = lit.hStrobe->GetCStrMax();
+    std::ranges::transform(lit.flash.strobeTimes, input.strobeTimes, sWordPair::of);
 }
 
 void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& meta) {

@@ -132,7 +132,7 @@ void CImageCaptureFiskePair::FSMMasterSyncProcessFrame() {
         ic::Sync& sync = Camera(ch).sync;
         sync.statisticsMaster = ch == reference;
         sync.previewMaster = ch == PreviewCam();
-        sync.flashSource = ch != flashCam ? &Camera(flashCam).flash.record : nullptr;
+        sync.flashSource = ch != flashCam ? &Camera(flashCam) : nullptr;
     }
 
     // A slave that starts now prepares its first frame at once, and is alone in it.

@@ -763,6 +763,28 @@ TEST_F(Pair, ACameraThatStopsBehindItsFlashLeavesTheOthersTorchOn) {
     });
 }
 
+TEST_F(Pair, BothCamerasTellTheCurrentsAndTimesOfTheFlashThatLightsThem) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        FlashScript script{*camera[0], results};
+        std::array<std::array<std::uint64_t, 3>, 2> told = {};
+        on_frame = [&](unsigned i, const RawCamera::Frame& frame) {
+            if (i == 0) script.answer(frame);
+            if (!frame->tm.bFlashCapture) return;
+            const auto& input = *frame.block().section<sCIspMetaDataSharedInput>();
+            told[i] = {input.strobeCurrents[0], input.strobeTimes[0].value(),
+                       input.strobeTimes[1].value()};
+        };
+        start();
+        sCICFlashParam both = {};
+        both.multiCamera = 1;
+        ASSERT_EQ(script.fire(both), 0);
+        pass(40);
+        EXPECT_THAT(told[0], testing::Each(testing::Gt(0u)));
+        EXPECT_EQ(told[1], told[0]);
+    });
+}
+
 TEST_F(Pair, AFlashEndsWithItsStillThoughTheHostLetsFramesBeLeftOut) {
     with_pair([&] {
         Results results(*camera[0]);
