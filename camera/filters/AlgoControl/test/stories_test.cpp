@@ -9,6 +9,7 @@
 #include "camera/filters/AlgoControl/test/job_registers.h"
 #include "camera/filters/DPCPROC/settings.h"
 #include "camera/records/exposure/plans.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
 #include "camera/wire/properties.h"
 #include "chip/native/events.h"
 
@@ -327,6 +328,25 @@ void size(It& it, Numbers n) {
 void output(It& it, Numbers n) {
     it.algo.OutputStreamEnable(it.ch, eBackEndOutput(int(n[0])), n[1], 0);
 }
+/// From a frame on that is soon to come.
+void output_later(Player& it, Numbers n) {
+    const double on[] = {n[0], 1};
+    it.Each([&](It& each) {
+        each.algo.OutputStreamEnable(each.ch, eBackEndOutput(int(n[0])), true,
+                                     it.wide.frameCount + 2);
+    });
+    it.Forget(output, n);
+    it.set.push_back({output, true, {on, on + 2}});
+}
+void focus_pixels(It& it, Numbers n) {
+    static const PDAF::SensorUnit unit = {};
+    std::array<bool, 7> switches;
+    for (std::size_t i = 0; i < switches.size(); ++i)
+        switches[i] = int(n[0]) >> i & 1;
+    it.algo.FocusPixelEnable(it.ch, switches);
+    it.algo.PDAFSensorSet(
+        it.ch, {PDAF::SensorDescr::Get(PDAF::ModB_IMX343_1x1HVC), &unit, {{}, 1, 1}, PDAF::VIDEO});
+}
 void lock(It& it, Numbers n) { it.algo.SubBlockLock(it.ch, 28, n[0]); }
 void manual(It& it, Numbers n) {
     const auto mode = n[1] != 0 ? CONTROL_MODE_MANUAL : CONTROL_MODE_AUTO;
@@ -462,6 +482,7 @@ const chip::Event<Player> events[] = {
 
     {"size", 4, {on, {20, 36, Range::whole}, {15, 27, Range::whole}}, lasts<size, 1>},
     {"output", 4, {up_to(2), on}, ends<output, 1>},
+    {"output-later", 2, {up_to(2)}, output_later},
     {"colour-output", 2, {on, up_to(0)}, asks<&Algo::ClrProcOutputEnable>},
     {"colour-still", 2, {on}, asks<&Algo::StillClrProcOutputEnable>},
     {"scaled", 2, {{1152, 1152}, {864, 864}}, asks<&Algo::FSCLOutputSizeSet>},
@@ -476,6 +497,7 @@ const chip::Event<Player> events[] = {
     {"section", 2, {still, up_to(61), on}, sets<&Algo::SetMetaDataRequired, 2>},
     {"raw-copy", 2, {on, still}, sets<&Algo::PDCRawEnable>},
     {"block", 3, {up_to(6), on}, lasts<block, 1>},
+    {"focus-pixels", 4, {up_to(127)}, lasts<focus_pixels>},
     {"defects", 2, {still, up_to(3)}, lasts<defects, 1>},
     {"lens", 2, {on}, lasts<lens>},
     {"lens-mode", 2, {on}, sets<&Algo::LensShadingModeSet>},
