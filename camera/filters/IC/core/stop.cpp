@@ -102,6 +102,7 @@ void CImageCaptureAbrin::FSMStopped() {
     captureStartState = ic::Progress::none;
     ReplayEnd();
     ContextsReset();
+    if (hProjector != nullptr) PendingLightEnd(); // also what no frame's end has let through
     if (hAutoFocus != nullptr) FocusDeinit();
     PendingControlFlush();
     BuffersRelease();

@@ -261,6 +261,21 @@ TEST_F(LaserStream, OffIsOffThoughLightStillWaitsForItsTurn) {
     });
 }
 
+/// Such an order waits for the end of a frame, which never comes.
+TEST_F(LaserStream, LightThatNoFrameHasLetThroughEndsWithItsStream) {
+    lit({dark}, [&] {
+        Results results(*camera);
+        results.say({capture_message::pause});
+        after(*camera, 4);
+        set(2940, fenwa::modes[1], 0);
+        EXPECT_EQ(camera->Stop(), 0);
+        const unsigned pulses = model.laser.pulses;
+        EXPECT_EQ(camera->Start(), 0);
+        after(*camera, 8);
+        EXPECT_EQ(model.laser.pulses, pulses);
+    });
+}
+
 /// That has none before it, and some sensors take their time.
 TEST_F(LaserStream, OffIsOffForTheFirstFrame) {
     constexpr int until_its_pulse = 20; // milliseconds
