@@ -71,7 +71,7 @@ void CImageCaptureFiskeStub::StartStreaming() {
         SaveEitParams(deferredAE, currSetting->ae, 0);
         deferredAE.exposure = currSetting->ae.exposure;
         CImageCaptureFiske::PendingExposureTake(deferredAE);
-    } else if (deferredAE.updateFlags == 0) {
+    } else if (deferredAE.updateFlags == 0 && !IsRepeatingIR()) {
         deferredAE.updateFlags = whole_exposure; // what is in force may be a burst's
     }
     readsFewRows_ = false;
