@@ -77,6 +77,7 @@ struct FlashScript {
         result->exposure = camera.sensor.pixelClock / (main ? 200 : 100);
         result->gainAnalog = result->gainDigi = result->hdrRatio = 0x100;
         result->flashUpdate = 1;
+        result->counter = ++number;
         result->contextSwitchPending = main && leavesLowLight;
         if (main && slowSync != 0) {
             result->updateFlags |=
@@ -116,6 +117,7 @@ struct FlashScript {
     bool movesLens = false;      ///< with every frame
     std::uint16_t lens = 100;
     std::array<std::uint32_t, 2> answered = {};
+    std::uint16_t number = 0; ///< of exposure control's latest result
 };
 
 } // namespace camera::test

@@ -1061,6 +1061,17 @@ TEST_F(LitPair, InfraredFramesThatHaveBeenSwitchedOffComeBack) {
         0);
 }
 
+TEST_F(LitPair, AFirstExposureIsToldAsFarAsItFitsIntoTheFrame) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            camera[1]->filter.ManualExposureTimeSet(base + 1, 20'000, true);
+            ASSERT_EQ(camera[1]->Start(), 0);
+            pass(4, 1);
+            expect_true(1);
+        },
+        0);
+}
+
 /// Each step meets its gain, or the picture flickers.
 TEST_F(LitPair, TheColourCameraFollowsTheLightFrameByFrame) {
     with_pair<CImageCaptureFiskeDualFront>(

@@ -4,6 +4,7 @@
 // CAPTURE_SEED and CAPTURE_STORIES choose others than the usual stories, and CAPTURE_STORY plays
 // one again, as a failure has printed it.
 
+#include "camera/filters/IC/test/flash_script.h"
 #include "camera/filters/IC/test/laser_rig.h"
 #include "camera/filters/IC/test/pair_rig.h"
 #include "chip/native/events.h"
@@ -24,7 +25,9 @@ struct Player {
         bool streams = false, rests = false, automatic = false;
         std::uint16_t number = 0; ///< of exposure control's latest result
         sAEMetaData shown = {};
-        int untrue = 0; ///< records in a row
+        int untrue = 0;               ///< records in a row
+        int stills = 0, pictures = 0; ///< that are still to come, by themselves and of bursts
+        std::uint32_t wanted = 0;     ///< exposure in µs; 0: nobody knows
     };
     /// Who wants the lasers to shine.
     struct Wanted {
@@ -46,9 +49,15 @@ struct Player {
     CICBase& Filter(unsigned i) const { return rig.camera[i]->filter; }
     std::size_t Channel(unsigned i) const { return rig.base + i; }
     std::uint32_t Clocks(unsigned i, std::uint32_t us) const {
-        return rig.camera[i]->sensor.pixelClock / 1000 * us / 1000;
+        return std::uint32_t(std::uint64_t{rig.camera[i]->sensor.pixelClock} * us / 1'000'000);
     }
 
+    /// What camera i is to show now, if nothing else exposes it.
+    void Want(unsigned i, std::uint32_t us) {
+        const bool isMatched = inStep && !IsInfrared(infrared); // to its partner's
+        const bool isTaken = isMatched || (i == 0 && flashFrames > 0) || (IsInfrared(i) && plays);
+        cameras[i].wanted = isTaken ? 0 : us;
+    }
     /// The first of a kind.
     void Complain(unsigned i, const char* what, double is, double told) {
         sight.note_first("camera " + std::to_string(i) + ": " + what,
@@ -57,22 +66,32 @@ struct Player {
     void Look(unsigned i, const RawCamera::Frame& frame) {
         Camera& it = cameras[i];
         it.shown = frame->ae;
+        it.pictures = std::max(it.pictures - frame->ae.bracketingCapture, 0);
+        it.stills = std::max(it.stills - frame->tm.bCaptureNow, 0);
+        if (i == 0 && flashFrames > 0) {
+            flash.answer(frame);
+            it.number = flash.number;
+            if (frame->tm.bFlashCapture) flashFrames = 0, ++photographs;
+        }
         const auto sent = std::ranges::min_element(rig.sent[i], {}, [&](const auto& entry) {
             return std::abs(double(entry.first) / 4 - double(frame->timestamp));
         });
         if (sent == rig.sent[i].end()) return;
         const double real = sent->second.exposure.seconds * 1e6;
-        it.untrue = std::abs(it.shown.integrationTimeUs - real) < 40 ? 0 : it.untrue + 1;
-        // A lost frame may cost one, and a projector's programme takes some to begin.
-        if (it.untrue > (IsInfrared(i) ? 8 : 1))
+        it.untrue =
+            std::abs(it.shown.integrationTimeUs - real) < 40 + real / 200 ? 0 : it.untrue + 1;
+        // What is lost is written again, and a projector's programme takes some frames to begin.
+        if (it.untrue > (IsInfrared(i) ? 8 : 4))
             Complain(i, "exposure", real, it.shown.integrationTimeUs);
     }
     void Shines() {
         ++pulses;
-        if (light.dark > 8) Complain(infrared, "frames without a wish for light", light.dark, 0);
+        constexpr int on_their_way = 20; // at 10 frames a second
+        if (light.dark > on_their_way)
+            Complain(infrared, "frames without a wish for light", light.dark, 0);
     }
     void Frames(int count) {
-        for (; count > 0; --count, --burstFrames) {
+        for (; count > 0; --count, --burstFrames, --flashFrames) {
             rig.collect(33);
             light.Age();
         }
@@ -93,43 +112,74 @@ struct Player {
     void Stop(unsigned i) {
         if (!std::exchange(cameras[i].streams, false)) return;
         EXPECT_EQ(rig.camera[i]->Stop(), 0);
-        if (i == infrared) light.pattern = false;
+        if (i == infrared) light.pattern = plays = false;
+        if (i == 0) flashFrames = 0;
+        cameras[0].pictures = cameras[1].pictures = 0; // nobody takes frames while it waits
     }
     void Rest(unsigned i, bool rests) {
         if (!cameras[i].streams) return;
         cameras[i].rests = rests;
+        if (rests) cameras[i].stills = 0;              // what has waited may be dropped
+        cameras[0].pictures = cameras[1].pictures = 0; // nobody takes frames while it waits
         const auto mode = rests ? STREAMING_MODE_STANDBY : STREAMING_MODE_DMA;
         EXPECT_EQ(Filter(i).StreamingModeSet(Channel(i), mode, true), 0);
     }
     void Projector(bool on) {
         if (!IsInfrared(infrared)) return;
+        if (!on) Darken(infrared); // exposure control hears of it, too
         on ? Filter(infrared).LEDTorchSet(Channel(infrared), 1)
            : Filter(infrared).LEDTurnOff(Channel(infrared));
-        light.pattern &= on;
         light.on = on;
+        plays &= on;
     }
     /// Whose exposure is no longer automatic.
     unsigned ByHand(unsigned i) {
+        if (i == infrared && sleeps) Sleep(false);
         if (std::exchange(cameras[i].automatic, false)) Darken(i);
         return i;
     }
     void Hand(unsigned i, std::uint32_t us, std::uint16_t gain) {
         rig.expose(us, gain, ByHand(i), usual_rate);
+        Want(i, us);
     }
     void Time(unsigned i, std::uint32_t us) {
+        if (IsInfrared(i)) return Hand(i, us, 256); // it would get faster
         Filter(ByHand(i)).ManualExposureTimeSet(Channel(i), us, true);
+        Want(i, us);
     }
     void Rate(unsigned i, std::uint32_t fps) {
         constexpr eCICManualFrameRateMode insists{1};
         Filter(ByHand(i)).ManualFrameRateSet(Channel(i), std::uint16_t(fps * 256), insists, true);
     }
+    void Still(unsigned i) {
+        if (!cameras[i].streams || cameras[i].rests) return;
+        const sCICCaptureNowOptions one = {};
+        Filter(i).CaptureNow(Channel(i), &one);
+        ++cameras[i].stills;
+    }
+    void Flash() {
+        if (Result(0) == nullptr) return;
+        flash.number = --cameras[0].number;
+        flash.answered = {};
+        EXPECT_EQ(flash.fire(), 0);
+        flashFrames = 60;
+        cameras[0].wanted = cameras[0].pictures = 0;
+    }
     void Step(bool on) {
+        inStep = on;
+        if (!IsInfrared(infrared)) Disturbed(0), Disturbed(1);
         rig.write(PairFilter::SYNC_CONTROL, on ? PairFilter::SYNC_START : PairFilter::SYNC_STOP);
     }
-    void Lead(unsigned i) { rig.write(PairFilter::PREVIEW_MASTER, std::uint32_t(Channel(i))); }
+    void Lead(unsigned i) {
+        if (!IsInfrared(infrared)) Disturbed(0), Disturbed(1);
+        rig.write(PairFilter::PREVIEW_MASTER, std::uint32_t(Channel(i)));
+    }
     void Play(std::size_t mode) {
+        Frames(burstFrames);
         play(*rig.camera[infrared], {fenwa::modes[mode]});
         light.programme = mode != fenwa::dark, light.dark = 0;
+        cameras[infrared].wanted = 0;
+        plays = true;
     }
     void Light(std::size_t mode) {
         ByHand(infrared);
@@ -139,14 +189,20 @@ struct Player {
         Filter(infrared).ManualExposureGainProjectorSet(Channel(infrared), 900, 256, 256, 256,
                                                         usual_rate, &it, 0, true);
         light.pattern = mode != fenwa::dark, light.dark = 0;
+        cameras[infrared].wanted = 0;
         Frames(4);
     }
 
     // --- what befalls them ---
+    void Disturbed(unsigned i) { cameras[i].wanted = 0, cameras[i].pictures = 0; }
+    void Loss(unsigned i, unsigned transfers) {
+        chip::ImageSensor& sensor = rig.cameras[Channel(i)];
+        sensor.miss(sensor.transfers() + transfers);
+    }
     void Fault(unsigned i) { Filter(i).SpecialFn(0, 2, 0, 0); }
     void Silence(unsigned i, int milliseconds) {
         rig.cameras[Channel(i)].mute(true);
-        rig.collect(milliseconds);
+        Frames(milliseconds / 33);
         rig.cameras[Channel(i)].mute(false);
     }
 
@@ -159,18 +215,25 @@ struct Player {
     /// Null: it has no frame to answer, or waits for its latest result.
     sAEMetaDataExt* Result(unsigned i) {
         Camera& it = cameras[i];
-        if (!it.streams || it.rests || it.shown.exposure == 0 || burstFrames > 0) return nullptr;
-        it.automatic = true;
+        const bool waits =
+            burstFrames > 0 || flashFrames > 0 || (it.pictures > 0 && burstFrames > -40);
+        const bool hasFrames = it.streams && !it.rests && !(i == infrared && sleeps);
+        if (waits || !hasFrames || it.shown.exposure == 0) return nullptr;
+        if (!std::exchange(it.automatic, true)) Frames(4); // it has to see one first
         static sAEMetaDataExt result;
         result = {};
         static_cast<sAEMetaData&>(result) = it.shown;
+        if (IsInfrared(i)) result.vFrameSize = std::max(result.vFrameSize, 3947u); // at usual_rate
         result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH |
                              AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN;
         result.counter = ++it.number;
         return &result;
     }
     void Say(std::uint32_t word) { control[infrared].say({word}); }
-    void Sleep(bool on) { Say(on ? capture_message::pause : capture_message::resume); }
+    void Sleep(bool on) {
+        sleeps = on && cameras[infrared].automatic;
+        Say(sleeps ? capture_message::pause : capture_message::resume);
+    }
     void Dark() {
         if (cameras[infrared].automatic) Darken(infrared);
     }
@@ -184,13 +247,15 @@ struct Player {
         result->gainDigi = 256;
         if (IsInfrared(i)) {
             result->updateFlags |= AE_REQUEST_INFRARED;
+            if (lit) result->exposure = Clocks(i, 900); // no longer than a flood may be
             result->ir.pattern = patterns[lit];
             light.pattern = lit != 0, light.dark = 0;
         }
+        Want(i, lit && IsInfrared(i) ? 900 : us);
         control[i].post(*result);
     }
     void Burst(unsigned i, bool isLit) {
-        sAEMetaDataExt* const result = Result(i);
+        sAEMetaDataExt* const result = IsInfrared(i) && plays ? nullptr : Result(i);
         if (result == nullptr) return;
         constexpr std::uint8_t count = 3;
         result->bracketingCapture = 1;
@@ -199,6 +264,7 @@ struct Player {
             EITUpdateParams& frame = result->pair.masterFrames[k];
             frame.request = result->updateFlags;
             frame.exposure = Clocks(i, 4000 >> k);
+            frame.vFrameSize = result->vFrameSize;
             frame.analogGain = frame.digitalGain = 256;
             frame.bracketIndex = k, frame.firstBracket = k == 0, frame.lastBracket = k + 1 == count;
             if (!IsInfrared(i)) continue;
@@ -208,6 +274,7 @@ struct Player {
         burstFrames = 12;
         if (IsInfrared(i) && isLit) light.burst = burstFrames, light.dark = 0;
         cameras[i].number += count;
+        if (!IsInfrared(i)) cameras[i].pictures += count; // a fault ends that one's
         control[i].post(*result);
     }
     void Sequence() {
@@ -217,10 +284,13 @@ struct Player {
         result->aeMode = AE_UPDATE_IR_REPEAT;
         result->updateFlags = AE_REQUEST_INFRARED;
         result->bracketFrameCount = 2;
-        for (EITUpdateParams& frame : std::span(result->pair.masterFrames, 2))
+        for (EITUpdateParams& frame : std::span(result->pair.masterFrames, 2)) {
             frame.exposure = Clocks(infrared, 1000), frame.analogGain = 256;
+            frame.vFrameSize = result->vFrameSize;
+        }
         result->ir.irStrobe[0] = STROBE_TYPE_FLOOD;
         repeats = light.pattern = true, light.dark = 0;
+        cameras[infrared].wanted = 0;
         control[infrared].post(*result);
     }
 
@@ -249,6 +319,7 @@ struct Player {
             const bool follows = inStep == 2 && i == 1 && !IsInfrared(i);
             if (it.automatic && !follows && it.shown.counter != it.number)
                 Complain(i, "result", it.shown.counter, it.number);
+            if (it.stills != 0) Complain(i, "stills", -it.stills, 0);
         }
     }
     /// Each exposure in 100 µs.
@@ -263,15 +334,32 @@ struct Player {
             sight.note(when + ", burst of camera " + std::to_string(i), burst);
         }
     }
+    /// It has waited, and isn't held by anybody else.
+    void ShowHeld() {
+        Sleep(false);
+        Frames(20);
+        for (const unsigned i : {0, 1})
+            if (cameras[i].rests) Rest(i, false);
+        Frames(10);
+        for (const unsigned i : {0, 1}) {
+            const Camera& it = cameras[i];
+            const double shown = it.shown.integrationTimeUs;
+            if (it.pictures != 0) Complain(i, "pictures", -it.pictures, 0);
+            if (it.streams && it.wanted != 0 && std::abs(shown - it.wanted) > 40 + shown / 50)
+                Complain(i, "wanted", shown, it.wanted);
+        }
+    }
     void Judge() {
+        ShowHeld();
         Projector(false);
         Sleep(false);
-        Darken(infrared);
         Step(false);
         Lead(0);
         for (const unsigned i : {1, 0})
             Rest(i, false), Start(i);
-        Frames(12);
+        do
+            Frames(12);
+        while (flashFrames > 0);
         for (const unsigned i : {0, 1})
             rig.expose(5000, 512, ByHand(i), 25 * 256);
         Show("by hand");
@@ -279,6 +367,10 @@ struct Player {
             Expose(i, 3000, 300);
         Show("automatic");
         ShowBurst("alone");
+        photographs = 0;
+        Flash();
+        Frames(60);
+        sight.note("photographs", std::to_string(photographs));
         Expose(infrared, 2940, 300, 2);
         Show("lit");
         Step(true);
@@ -300,7 +392,10 @@ struct Player {
     std::array<Camera, 2> cameras;
     Wanted light;
     unsigned pulses = 0;
-    int burstFrames = 0;  ///< that the latest may still take
+    int burstFrames = 0; ///< that the latest may still take
+    int flashFrames = 0, photographs = 0;
+    FlashScript flash{*rig.camera[0], control[0]};
+    bool inStep = false, plays = false, sleeps = false;
     bool repeats = false; ///< a sequence of the projector's
 };
 
@@ -326,6 +421,9 @@ const chip::Event<Player> orders[] = {
     {"silence", 1, {either, ms}, does<&Player::Silence>},
     {"automatic", 4, {either, us, gain, light}, does<&Player::Expose>},
     {"burst", 4, {either, either}, does<&Player::Burst>},
+    {"still", 3, {either}, does<&Player::Still>},
+    {"flash", 3, {}, does<&Player::Flash>},
+    {"loss", 2, {either, some}, does<&Player::Loss>},
     // Of the infrared camera only.
     {"play", 3, {mode}, does<&Player::Play>},
     {"projector", 4, {either}, does<&Player::Projector>},
@@ -362,6 +460,8 @@ struct Front : Pair, Lasers {
                 sent[infrared][frame.start] = frame;
                 projector.follow(cameras[3]);
             });
+            unsigned calibrated[3] = {0, 0, 222'000 / 25};
+            driver->SetCalCurrents(calibrated); // else it gives no floods
             const auto player = std::make_unique<Player>(*this, sight);
             model.laser.on_light = [&](const chip::PulsedLaser::Light& light) {
                 meter_takes(light);
@@ -390,14 +490,22 @@ void live(const chip::Story& story, chip::Sight& sight) {
 }
 
 TEST(CaptureStories, LeaveNoTraceOnTheFrontCameras) {
-    EXPECT_EQ((chip::Histories{"CAPTURE", invent, live<Front>}.judge(
-                  {"rest 0 1, fault 1, play 1, frames 2",
-                   "frames 5, play 0, automatic 1 9768 843 1, frames 7",
-                   "stop 1, rate 1 60, time 1 19600, start 1, frames 12"})),
-              0u);
+    EXPECT_EQ(
+        (chip::Histories{"CAPTURE", invent, live<Front>}.judge(
+            {"rest 0 1, fault 1, play 1, frames 2", "sequence, frames 8, silence 1 280, dark",
+             "silence 0 91, automatic 1 10660 924 2, play 0",
+             "step 1, automatic 1 3000 300 2, burst 1 1, frames 8, fault 0, sequence, sleep 1, "
+             "frames 5, flash, projector 0, play 5, projector 1, frames 8, stop 1, still 0, start "
+             "1"})),
+        0u);
 }
 TEST(CaptureStories, LeaveNoTraceOnTheRearCameras) {
-    EXPECT_EQ((chip::Histories{"CAPTURE", invent, live<Rear>}.judge({"frames 5"})), 0u);
+    EXPECT_EQ(
+        (chip::Histories{"CAPTURE", invent, live<Rear>}.judge(
+            {"step 1, burst 0 0, frames 8, fault 1, lead 1, flash, frames 8, still 1, rest 0 1, "
+             "silence 1 120, stop 1, start 1, hand 0 9000 300, step 0, loss 1 3, automatic 1 5000 "
+             "400 0"})),
+        0u);
 }
 
 } // namespace
