@@ -174,7 +174,8 @@ void CAFProcess::TakeRoles() {
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
     // Its old master's search won't be followed by one of its own any more.
-    const bool led = takesLead && (state.slave.task != Slave::none || core.HasFollowed());
+    const bool led = takesLead && (state.slave.task != Slave::none || core.HasFollowed() ||
+                                   state.Paired().Searches());
     stream.mayBeBlurred |= led;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
