@@ -55,7 +55,8 @@ void CAFProcess::Drive() {
     const bool follows = state.Follows() && !ownOrder;
     if (ownOrder || meta.masterCam) { // its place is another
         state.slave.Forget();
-        state.Paired().phase.handedOver = Phase::none;
+        // Cameras beside the rear pair have no part in what those have found.
+        if (state.channel <= TELE_CAM_CH) state.Paired().phase.handedOver = Phase::none;
     }
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);

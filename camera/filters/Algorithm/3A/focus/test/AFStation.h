@@ -125,7 +125,8 @@ struct AFStation : aaa::Services {
     static constexpr int filter_priority = 10;
     static constexpr u64 frame_time = 200'000; ///< time codes, at 30 frames a second
 
-    AFStation() {
+    explicit AFStation(std::size_t cameras = 2)
+        : filter(std::make_unique<CAFVemra>("AF", nullptr, filter_priority, 0, cameras, this)) {
         tunings.DefaultTuningParamRegister(tuning.get());
         filter->Start();
     }
@@ -178,8 +179,7 @@ struct AFStation : aaa::Services {
     CTuningParamService tunings{"Tunings", nullptr};
     CLensService lenses{"Lenses", nullptr, 16, 4};
     CMotionService motion{"Motion", nullptr, 64, 4};
-    std::unique_ptr<CAFVemra> filter =
-        std::make_unique<CAFVemra>("AF", nullptr, filter_priority, 0, 2, this);
+    std::unique_ptr<CAFVemra> filter;
     AFCamera wide{*filter, 0}, tele{*filter, 1};
 };
 

@@ -919,6 +919,31 @@ TEST_F(FocusFilter, ASlaveSearchesWhenPhaseDetectionHasSettledItsMaster) {
     });
 }
 
+TEST_F(FocusFilter, ASlaveStaysSharpBesideAFrontCameraThatStreams) {
+    run([] {
+        std::optional<AFCamera> front; // the filter uses its pipes to the end
+        const auto station = std::make_unique<AFStation>(3);
+        AFStation& it = *station;
+        front.emplace(*it.filter, 2);
+        make_pair(it, {10, 70, 0});
+        it.tele.scene.Place({40});
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 100);
+        phase.focusPosGoal = 100;
+        it.pass(10);
+        for (const bool first : {true, false}) {
+            phase.focusStable = 0;
+            it.pass();
+            phase.focusStable = 1;
+            it.tele.path.clear();
+            it.pass(20);
+            EXPECT_EQ(it.tele.path.empty(), !first);
+            EXPECT_EQ(it.tele.lens(), 40);
+            front->frame();
+        }
+    });
+}
+
 TEST_F(FocusFilter, ASlaveGetsItsOwnPositionsBackHoweverItsSearchEnds) {
     const std::function<void(AFStation&)> ends[] = {
         [](AFStation& it) { it.tele.phase->status = Status::TRACKING; },
