@@ -137,7 +137,7 @@ struct RawParams : RawStream {
     std::array<bool, USE_CASE_TOT> hrEnable = {true, true, true};
     std::array<u16, 4> rawBlackLevel = {}, rawBlcPostOffset = {}; ///< by eColorChannel
     bool rnfGainAdaptationEnable = false; ///< kept only: this generation's knob doesn't adapt
-    bool pdcRawEnable[ALGOCTRL_FLOW_TOT] = {}, fpcDataEnable[ALGOCTRL_FLOW_TOT] = {};
+    bool pdcRawEnable = false, fpcDataEnable = false; ///< photographs' copies for the host
     FocusPixelSwitches focusPixels;
     u16 zeroBias = 0x2100;
     u8 rnfRadiusScale = 4; ///< a shift

@@ -73,8 +73,8 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
               .mbnrConfigCurr = raw.mbnr[use]};
     const bool still = d.bStillCap && !meta.ae.preBracket;
     tuning.bSqrtToneCurveCurr = meta.strobeActive ? d.bStillFlash : still && noi.bSqrtToneCurve;
-    tuning.pdcRawEnableCurr = !d.bStillFlash && raw.pdcRawEnable[still];
-    tuning.fpcDataEnableCurr = !d.bStillFlash && raw.fpcDataEnable[still];
+    tuning.pdcRawEnableCurr = still && !d.bStillFlash && raw.pdcRawEnable;
+    tuning.fpcDataEnableCurr = still && !d.bStillFlash && raw.fpcDataEnable;
     meta.proc.sdofWord = noi.sdofWord;
 
     if (const auto* const bracket = BracketOf(d, meta)) {

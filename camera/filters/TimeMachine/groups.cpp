@@ -198,7 +198,8 @@ bool CTimeMachineDorn::IsCaptured(const Group::Member& member) {
     const sMetaData& meta = *member.meta;
     const bool leads = &member == group_.queued;
     if (!leads && multiCamsSync.all != 0 && !(multiCamsSync.all >> member.ch & 1)) return false;
-    if (meta.tm.bFlashCapture || IsOrdered(meta)) return IsOrdered(meta);
+    if (IsOrdered(meta)) return true;
+    if (meta.tm.bFlashCapture) return false;
     const bool ofAnother = std::ranges::any_of(
         group_.Members(), [](const Group::Member& it) { return IsOrdered(*it.meta); });
     return meta.tm.bCaptureNow || (leads && !ofAnother);

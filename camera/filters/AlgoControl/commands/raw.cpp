@@ -122,10 +122,10 @@ void RNFRadialGainsInit(Descr& d, const u16* gains) {
     RNFRadialGainsLoad(d);
 }
 
-template <bool (RawParams::*flags)[ALGOCTRL_FLOW_TOT]>
-void EnableByFlow(Descr& d, bool video, bool still) {
-    (d.paramRaw.*flags)[ALGOCTRL_FLOW_VIDEO] = video;
-    (d.paramRaw.*flags)[ALGOCTRL_FLOW_STILL] = still;
+/// Previews have no buffers for such copies.
+template <bool RawParams::*flag>
+void CopyEnable(Descr& d, bool, bool still) {
+    d.paramRaw.*flag = still;
 }
 
 } // namespace
@@ -169,8 +169,8 @@ constinit const Handlers raw_handlers{
     row<stores_by_use<ALGO_FIELD(paramRaw.hrEnable)>>(algo_command::HREnable),
     row<answers_by_use<ALGO_FIELD(paramRaw.mbnr)>>(algo_command::MBNRConfigGet),
     row<FocusPixelEnable>(algo_command::FocusPixelEnable),
-    row<EnableByFlow<&RawParams::pdcRawEnable>>(algo_command::PDCRawEnable),
-    row<EnableByFlow<&RawParams::fpcDataEnable>>(algo_command::FPCDataEnable),
+    row<CopyEnable<&RawParams::pdcRawEnable>>(algo_command::PDCRawEnable),
+    row<CopyEnable<&RawParams::fpcDataEnable>>(algo_command::FPCDataEnable),
 };
 
 } // namespace algo

@@ -85,7 +85,6 @@ void FrameSetup::BESSetup() {
     if (!frame.general()) OutputsCheck();
 
     d.bGenPyramid = !frame.still() && (d.bGenPyramid || (bes.bVIOReplay && bes.pyrEnable));
-    bes.pyramid.bPyramidEn = false;
     block.SetAuxSclPyrConfig(false, false, 0);
     sBTRect mainCrop = frame.still() ? bes.stillCropInIsp : bes.cropRect[0];
     const bool pyramid_step =
