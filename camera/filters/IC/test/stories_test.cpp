@@ -183,8 +183,8 @@ struct Player {
     }
     void Light(std::size_t mode) {
         ByHand(infrared);
-        if (!cameras[infrared].streams || !IsInfrared(infrared)) return;
-        Frames(4); // what came before has had its turn
+        if (!IsInfrared(infrared)) return;
+        if (cameras[infrared].streams) Frames(4); // what came before has had its turn
         ProjectorMode it = fenwa::modes[mode];
         Filter(infrared).ManualExposureGainProjectorSet(Channel(infrared), 900, 256, 256, 256,
                                                         usual_rate, &it, 0, true);
