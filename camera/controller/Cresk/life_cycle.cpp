@@ -83,7 +83,7 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     must(FDEnd(chDescr));
     // Its sensor would wait for its master in the next session, too.
     if (RunsInStep(ch)) StepLeave(chDescr);
-    const bool pairEnds = !channelInfo[camera::partner_of(ch)].IsSetUp();
+    const bool pairEnds = !channelInfo[ch ^ 1].IsSetUp();
     if (pairEnds) MasterChannelReset(ch); // one may be chosen without a step, too
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
     StreamEndTell(chDescr); // the host may have set something for one that never began

@@ -651,6 +651,18 @@ TEST_F(LifeCycle, WhatIsSetForOneCameraEndsWithItsSession) {
     EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_SLOW_SYNC_FLASH_GET>(wide)->value, 0);
 }
 
+TEST_F(LifeCycle, AChosenMasterStaysUntilBothCamerasOfItsPairHaveEnded) {
+    constexpr std::uint32_t given_channels = 1;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << front | 1 << infrared) &&
+                camera.ask<CISP_CMD_CH_MS_SELECT_MASTER>(front, {.value = infrared}));
+    for (const std::uint16_t channel : {infrared, front}) {
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1u << channel}));
+        EXPECT_EQ(CSystemConfigurator::MasterChannelGet(front),
+                  channel == infrared ? infrared : front);
+    }
+}
+
 TEST_F(LifeCycle, DepthStaysSetUpBetweenStreamsUntilBothRearCamerasHaveEnded) {
     constexpr std::uint32_t given_channels = 1;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
