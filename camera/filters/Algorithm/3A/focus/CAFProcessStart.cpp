@@ -63,7 +63,10 @@ void CAFProcess::Hint() {
     hinting.refocus = AskHint();
     if (hinting.refocus) setupSearchPositions();
     if (!meta.masterCamPreview) { // nor does its hint ask again for what can't start now
-        if (std::exchange(state.request.pending, false)) state.Lead().AskForSearch();
+        State& lead = state.Lead();
+        // Its master may have the same request, and give phase detection time for it.
+        if (std::exchange(state.request.pending, false) && !lead.request.pending)
+            lead.AskForSearch();
         return;
     }
     EvaluateHint();

@@ -1327,6 +1327,11 @@ TEST_F(FocusFilter, AHintForBothIsOneSearchOfTheMasterThatTheOtherFollows) {
             searches += it.wide.result.done != 0;
         }
         EXPECT_EQ(searches, 1u);
+
+        it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+        it.pass(20);
+        it.filter->FocusNow(0, {.id = 2});
+        EXPECT_GT(it.frames_to_start(), 45u) << "phase detection has 1.5 s";
     });
 }
 
