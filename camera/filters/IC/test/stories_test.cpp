@@ -112,7 +112,7 @@ struct Player {
     void Stop(unsigned i) {
         if (!std::exchange(cameras[i].streams, false)) return;
         EXPECT_EQ(rig.camera[i]->Stop(), 0);
-        if (i == infrared) light.pattern = plays = false;
+        if (i == infrared) light.pattern = false;
         if (i == 0) flashFrames = 0;
         cameras[0].pictures = cameras[1].pictures = 0; // nobody takes frames while it waits
     }
@@ -130,7 +130,6 @@ struct Player {
         on ? Filter(infrared).LEDTorchSet(Channel(infrared), 1)
            : Filter(infrared).LEDTurnOff(Channel(infrared));
         light.on = on;
-        plays &= on;
     }
     /// Whose exposure is no longer automatic.
     unsigned ByHand(unsigned i) {
@@ -179,7 +178,7 @@ struct Player {
         play(*rig.camera[infrared], {fenwa::modes[mode]});
         light.programme = mode != fenwa::dark, light.dark = 0;
         cameras[infrared].wanted = 0;
-        plays = true;
+        plays = true; // or may again, whenever the projector is switched on
     }
     void Light(std::size_t mode) {
         ByHand(infrared);
