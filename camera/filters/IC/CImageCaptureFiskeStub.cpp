@@ -111,7 +111,8 @@ ic::SensorTiming CImageCaptureFiskeStub::Timing() const {
 }
 
 void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) {
-    if (!IsCapturing() || (force && !IsBeingProgrammed()) || bypassesDeferral_)
+    // Behind a stop only the queue is emptied: what is kept here would expose the next stream.
+    if (!IsCapturing() || IsStopping() || (force && !IsBeingProgrammed()) || bypassesDeferral_)
         return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
     if (ae.updateFlags > AE_REQUEST_FLASH) {
         // What this update says nothing about stays as the last one had it.

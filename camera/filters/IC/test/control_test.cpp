@@ -412,6 +412,26 @@ TEST_F(Exposure, ALongerFrameHasRoomForTheNextExposure) {
     });
 }
 
+TEST_F(Exposure, AResultAmidAStopLeavesTheNextStreamAlone) {
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+        result.updateFlags = AE_REQUEST_EXPOSURE;
+        result.exposure *= 2;
+        camera.filter.CaptureStop(0, 1); // goes on behind the time limit
+        results.post(result);
+        pellum::port::sleep(200);
+        while (camera.Next(0))
+            continue;
+        ASSERT_EQ(camera.Start(), 0);
+        for (int i = 0; i < 5; ++i)
+            EXPECT_NEAR(camera.Next()->ae.integrationTimeUs, 8000, 30) << i;
+    });
+}
+
 TEST_F(Exposure, AResultThatCannotBeExposedStillCounts) {
     with_camera([&](RawCamera& camera) {
         Results results(camera);
