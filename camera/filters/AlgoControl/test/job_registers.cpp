@@ -46,6 +46,45 @@ void forget_halves(const chip::isp::Bank& bank, Registers& found) {
         forget(found, scaler::merge_columns.x.offset, scaler::critical_path.last);
 }
 
+/// Defects share a stage with the three parts of the focus pixels' correction.
+void forget_pixel_corrections(const chip::isp::Bank& bank, Registers& found, int unit) {
+    namespace scaler = isp::raw_scaler;
+    namespace parts = scaler::focus_pixels;
+    constexpr std::uint32_t collects = 3;
+    const std::uint32_t base = scaler::bases[unit];
+    const auto drop = [&](auto field) {
+        const auto it = found.find(base + field.offset);
+        if (it != found.end()) it->second &= ~field.mask();
+    };
+    const auto drop_rows = [&](isp::Field<> first, std::uint32_t end) {
+        forget(found, base + first.offset, base + end);
+    };
+    if (!get(bank, scaler::defects::correction_on.in(base))) {
+        drop(scaler::defects::modes), drop(scaler::defects::more_modes);
+        drop(scaler::defects::output_bytes);
+    }
+    if (!get(bank, parts::crosstalk_on.in(base))) {
+        drop(parts::crosstalk_modes);
+        drop_rows(parts::crosstalk_shift, parts::kernels.offset);
+        drop_rows(parts::crosstalk_grid, parts::limit.offset);
+        found.erase(isp::map.tables[parts::crosstalk_table(unit)].port);
+    }
+    if (!get(bank, parts::correction_on.in(base))) {
+        for (const auto field : {parts::correction_modes, parts::neighbour_modes,
+                                 parts::kernel_modes, parts::neighbour_mask, parts::binned_modes})
+            drop(field);
+        drop(parts::mix_mode), drop(parts::limit_mode);
+        drop_rows(parts::kernels, parts::crosstalk_grid.offset);
+        drop_rows(parts::limit, parts::collection_settings.offset);
+        found.erase(isp::map.tables[parts::threshold_table(unit)].port);
+    }
+    if ((get(bank, parts::collection.in(base)) & collects) == 0) {
+        drop(parts::collection);
+        drop_rows(parts::collection_settings, scaler::horizontal::bypass.offset);
+        found.erase(isp::map.tables[parts::noise_table(unit)].port);
+    }
+}
+
 /// The mix of the merge has its registers and its tables behind those of the fine band's gain.
 void forget_mix(const chip::isp::Bank& bank, Registers& found) {
     namespace merge = isp::colour::merge;
@@ -107,6 +146,8 @@ void note_section(const chip::isp::Job& job, const isp::SectionInfo& section, Re
 void note_registers(const chip::isp::Job& job, Registers& found) {
     for (std::size_t id = 0; id < job.sections.size(); ++id)
         if (job.sections[id]) note_section(job, isp::map.sections[id], found);
+    for (const int unit : {0, 1})
+        forget_pixel_corrections(job.bank, found, unit);
     forget_halves(job.bank, found);
     forget_formats(job.bank, found);
     forget_mix(job.bank, found);
