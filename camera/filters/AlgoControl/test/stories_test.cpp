@@ -262,6 +262,13 @@ struct Player : State {
         constexpr std::uint32_t age_of_tones = 0x234; // in section 8
         for (std::uint32_t slot = 0; const HeldBuffer& buffer : it.message.buffers)
             facts[{frame, buffers, slot++}] = bool(buffer);
+        // A filter that is off tells the gains that it was last computed with.
+        auto* const raw = it.host().section<sCIspMetaDataSharedRawProc>();
+        if (raw != nullptr && !raw->rnfEnabled) {
+            raw->totalGain = raw->gainDigi = raw->gainAnalog = raw->gainSensor = 0;
+            raw->ev0Ratio = raw->nrLevelWord = 0;
+            std::ranges::fill(raw->awbNoiseWords, 0);
+        }
         for (std::uint32_t section = 0; section < CISP_META_DATA_TOT; ++section) {
             const std::span<std::byte> bytes = it.host().bytes(section);
             for (std::uint32_t at = 0; at < bytes.size(); at += 4)
