@@ -489,7 +489,7 @@ const chip::Event<Player> events[] = {
 
     {"size", 4, {on, {20, 36, Range::whole}, {15, 27, Range::whole}}, lasts<size, 1>},
     {"output", 4, {up_to(2), on}, ends<output, 1>},
-    {"output-later", 2, {up_to(2)}, output_later},
+    {"output-later", 2, {on}, output_later},
     {"colour-output", 2, {on, up_to(0)}, asks<&Algo::ClrProcOutputEnable>},
     {"colour-still", 2, {on}, asks<&Algo::StillClrProcOutputEnable>},
     {"scaled", 2, {{1152, 1152}, {864, 864}}, asks<&Algo::FSCLOutputSizeSet>},
