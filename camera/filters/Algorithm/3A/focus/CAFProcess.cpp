@@ -173,12 +173,15 @@ void CAFProcess::TakeRoles() {
     stream.mayBeBlurred &= master;
     if (!switches.firmwareHint) stream.firstFrame = false;
     if (!changed || !multi.enabled) return;
-    // Its old master's search won't be followed by one of its own any more.
+    // Its old master's search won't be followed by one of its own any more. Where both search for
+    // themselves, it has one.
     const bool led = takesLead && (state.slave.task != Slave::none || core.HasFollowed() ||
-                                   state.Paired().Searches());
+                                   (multi.SlaveWaits() && state.Paired().Searches()));
     stream.mayBeBlurred |= led;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
+        // Its partner passes a search on only while it is previewed.
+        state.hinting.received |= std::exchange(state.hinting.toPass, false);
         if (led) {
             // Phase detection has rested until now. It may need no search.
             if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)

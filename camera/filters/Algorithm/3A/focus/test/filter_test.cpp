@@ -1275,19 +1275,35 @@ TEST_F(FocusFilter, AFlashWaitsForNoSlaveThatWaitsItselfAndGivesContinuousFocusB
 }
 
 TEST_F(FocusFilter, ThePreviewMastersHintStartsItsPartnersSearchToo) {
-    with_station([](AFStation& it) {
-        keep_sharp(it, 100);
-        make_pair(it, {});
-        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
-        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
-        it.filter->PeakPredictEnable(1, true, true);
-        it.wide.scene.Place({200});
-        it.tele.scene.Place({170});
-        ASSERT_NE(it.frames_to_start(), 0u);
-        it.pass();
-        EXPECT_TRUE(it.tele.busy() && it.wide.result.channelBusy && !it.tele.result.channelBusy);
-        it.pass(25);
-        EXPECT_NEAR(it.tele.lens(), 170, 2);
+    run([] {
+        for (const unsigned zoom : {0, 1, 2, 5, 10, 15, 20, 60}) { // frames behind the start
+            SCOPED_TRACE(zoom);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            keep_sharp(it, 100);
+            make_pair(it, {});
+            it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            it.filter->PeakPredictEnable(1, true, true);
+            it.wide.scene.Place({200});
+            it.tele.scene.Place({170});
+            ASSERT_NE(it.frames_to_start(), 0u);
+            unsigned searches = 0;
+            for (unsigned frame = 0; frame < 120; ++frame) {
+                if (frame == zoom) {
+                    std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+                    std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+                }
+                it.pass();
+                searches += it.tele.result.done != 0;
+                if (frame == 0 && zoom != 0) {
+                    EXPECT_TRUE(it.tele.busy() && it.wide.result.channelBusy &&
+                                !it.tele.result.channelBusy);
+                }
+            }
+            EXPECT_EQ(searches, 1u);
+            EXPECT_NEAR(it.tele.lens(), 170, 2);
+        }
     });
 }
 
