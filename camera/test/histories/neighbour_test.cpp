@@ -188,7 +188,7 @@ struct LeavesItsNeighbourAlone : StoryJudge {
         tell<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(it, channel,
                                                 {.depth = depth, .frameSelectionType = 2});
         Watch watch(it, channel);
-        bool streams = it.start(channel, channel == wide ? binned : 0, story.kind == left) &&
+        bool streams = it.start(channel, it.usual_configurations[channel], story.kind == left) &&
                        it.wait_for_frames(channel, settled);
         watch.forget();
         if (story.kind == in_turns)
