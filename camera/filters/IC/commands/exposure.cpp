@@ -145,10 +145,17 @@ void CImageCaptureAbrin::PendingExposureTake(sAEMetaData& ae) {
 /// but no longer lights them. A burst does: it ends by itself.
 void CImageCaptureAbrin::PendingLightEnd() {
     constexpr std::size_t mode = projector_exposure.layout.place[6];
-    for (std::size_t i = 0; i < cmdQueue.Size(); ++i)
-        if (auto& waiting = cmdQueue.PeekByIndex(i)->entry.cmd;
-            waiting.command == u64{projector_exposure.opcode})
-            std::memset(waiting.arguments + mode, 0, sizeof(ProjectorMode));
+    // Behind its stream only the time is left of it, as of one that was exposed. Even a dark one
+    // would end the next stream's programme.
+    static constexpr ic::CommandRow late =
+        ic::queued(projector_exposure,
+                   [](ic::IC& ic, u32 time, const auto&...) { ic.start.hostExposureTime = time; });
+    for (std::size_t i = 0; i < cmdQueue.Size(); ++i) {
+        auto& waiting = cmdQueue.PeekByIndex(i)->entry.cmd;
+        if (waiting.command != u64{projector_exposure.opcode}) continue;
+        std::memset(waiting.arguments + mode, 0, sizeof(ProjectorMode));
+        if (!IsCapturing()) waiting.handler = late.run;
+    }
     exposure.lightIsHosts = false;
 
     // A restart applies them all, and the projector goes out behind it.

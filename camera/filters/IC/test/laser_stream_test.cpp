@@ -261,18 +261,22 @@ TEST_F(LaserStream, OffIsOffThoughLightStillWaitsForItsTurn) {
     });
 }
 
-/// Such an order waits for the end of a frame, which never comes.
+/// Such an order waits for the end of a frame, which never comes. Nor does it darken a programme.
 TEST_F(LaserStream, LightThatNoFrameHasLetThroughEndsWithItsStream) {
     lit({dark}, [&] {
         Results results(*camera);
-        results.say({capture_message::pause});
-        after(*camera, 4);
-        set(2940, fenwa::modes[1], 0);
-        EXPECT_EQ(camera->Stop(), 0);
-        const unsigned pulses = model.laser.pulses;
-        EXPECT_EQ(camera->Start(), 0);
-        after(*camera, 8);
-        EXPECT_EQ(model.laser.pulses, pulses);
+        for (const bool programme : {false, true}) {
+            results.say({capture_message::pause});
+            after(*camera, 4);
+            set(2940, fenwa::modes[1], 0);
+            EXPECT_EQ(camera->Stop(), 0);
+            if (programme) play({fenwa::modes[5]});
+            const unsigned pulses = model.laser.pulses;
+            EXPECT_EQ(camera->Start(), 0);
+            after(*camera, 8);
+            const unsigned shone = model.laser.pulses - pulses;
+            EXPECT_TRUE(programme ? shone > 4 : shone == 0) << shone;
+        }
     });
 }
 
