@@ -482,7 +482,9 @@ const chip::Event<Player> events[] = {
     {"replay", 2, {}, replay},
     {"unseen", 2, {{1, 2, Range::whole}}, unseen},
     {"pair", 2, {on}, [](Player& it, Numbers n) { it.Pair(n[0]); }},
-    {"lead", 4, {on}, [](Player& it, Numbers n) { it.leads = it.paired && n[0] != 0; }},
+    {"lead", 4, {on}, [](Player& it, Numbers n) {
+         it.leads = it.paired && n[0] != 0;
+         it.Frame(FRAME_KIND_PREVIEW); }}, // until then its own tones may come, which don't count
     {"slow", 2, {}, [](Player& it, Numbers) { it.Slow(); }},
     {"restart", 2, {}, [](Player& it, Numbers) { it.Restart(); }},
     {"lines", 2, {up_to(2)}, lines},
