@@ -30,7 +30,6 @@ void MasterSlaveAFEstimator::reset() {
     publish(configured_ ? initial() : Line{});
     outputs_.updateMode = Outputs::refinesOffset;
     clearWindow();
-    maxMasterSeen_ = 0;
 }
 
 void MasterSlaveAFEstimator::update(const MasterSlaveAFEstimatorInputs* in) {

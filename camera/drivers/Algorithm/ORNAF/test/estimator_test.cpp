@@ -57,6 +57,14 @@ TEST_F(SlaveFocus, WhatWasLearntOutlivesARestart) {
     EXPECT_NEAR(line.GetOffset(), -4.15, 1e-4);
 }
 
+TEST_F(SlaveFocus, AWrongFirstPairIsMendedBehindARestartToo) {
+    Feed(4.0f, 6.73f);
+    line.Initialize(nullptr);
+    time = 0;
+    EXPECT_EQ(Feed(4.0f, 6.68f, 3), 4u);
+    EXPECT_NEAR(line.GetOffset(), -4.2, 1e-5);
+}
+
 TEST(SlaveFocusEstimator, RefinesTheSlopeOnceTheOffsetIsCertain) {
     Estimator estimator;
     estimator.setConfigParams(
