@@ -944,6 +944,25 @@ TEST_F(FocusFilter, ASlaveStaysSharpBesideAFrontCameraThatStreams) {
     });
 }
 
+TEST_F(FocusFilter, ASharpPreviewStaysWhenAFrontCameraSeesAnotherScene) {
+    run([] {
+        std::optional<AFCamera> front; // the filter uses its pipes to the end
+        const auto station = std::make_unique<AFStation>(3);
+        AFStation& it = *station;
+        front.emplace(*it.filter, 2);
+        const auto pass = [&](int frames) {
+            for (; frames != 0; --frames)
+                it.pass(), front->frame();
+        };
+        keep_sharp(it, 100);
+        it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        pass(60);
+        front->scene.Place({200});
+        pass(60);
+        EXPECT_THAT(it.wide.path, testing::IsEmpty());
+    });
+}
+
 TEST_F(FocusFilter, ASlaveGetsItsOwnPositionsBackHoweverItsSearchEnds) {
     const std::function<void(AFStation&)> ends[] = {
         [](AFStation& it) { it.tele.phase->status = Status::TRACKING; },
