@@ -95,7 +95,7 @@ class FocusHint {
     Watch watch;
     Marks marks;
     Target target;
-    float totalGain = 0;
+    float totalGain = 1;
 
     // For the host only.
     Weights weights;

@@ -1400,6 +1400,7 @@ TEST_F(FocusFilter, TheHostFindsTheHintInItsDebugSections) {
                      {1000, 15},
                      {27940, 7}});
         expect(Floats{{416, 0.044f},
+                      {856, 1},
                       {864, 0.666f},
                       {944, 70},
                       {948, 1.2f},
