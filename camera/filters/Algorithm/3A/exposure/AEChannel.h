@@ -144,7 +144,10 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
         if (lock) biasPending = false; // it would replace what the host has set since
         if (stopped && lock) lock->byHand.reset();
     }
-    void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
+    void CmdOperationModeSet(eAEMode mode) {
+        PreviewRecall();
+        CoreModeSet(operationMode = mode);
+    }
     void CmdOperationModeGet(eAEMode& mode) const;
     bool CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock);
     bool CmdEITBoundariesSet(eContextSwitchConfiguration context, const sEITParams& params);
@@ -271,6 +274,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     bool LockFollow();
     bool ShowsHeld() const;
     void BiasRestore();
+    void PreviewRecall();
     void CompleteLock();
     void HostLockedSet(bool locked);
 
