@@ -93,11 +93,12 @@ int AEChannel::FSMForceToStable() {
 
 void AEChannel::InitForPreflash(bool first) {
     flashDue = 0;
-    if (lockPending) { // of the exposure before it
+    if (first) { // its frame still has the preview's exposure
         pCAE->SetCurrentEITUpdateParam(frame->meta.ae);
-        CompleteLock();
+        pCAE->StoreAEParamsAmbient();
+        if (lockPending) CompleteLock();
+        pCAE->BeginFlash();
     }
-    if (first) pCAE->BeginFlash();
     firstPreflash = first;
     runsLeft = preflashRuns[!first];
     flashRatioA = frame->meta.flash.flashRatioA;

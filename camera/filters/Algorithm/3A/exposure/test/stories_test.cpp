@@ -34,6 +34,7 @@ struct Player : RearStation {
         const sAEMetaData& ae = scene.meta.ae;
         return double(ae.exposure) * ae.gainAnalog * ae.gainDigi;
     }
+    bool HasArrived() const { return scene.meta.ae.counter == result.counter; }
     double OnTarget() const { return perLux / scene.lux * bias / 256; }
     void Set(u32 us, u16 gain) {
         for (std::size_t frame = 0; frame <= SmallScene::request_delay; ++frame)
@@ -61,6 +62,7 @@ struct Player : RearStation {
         sFlashMetaData& record = scene.meta.flash;
         ++framesOfStage;
         if (flash == charges && framesOfStage > strobesRest) {
+            beforeFlash = HasArrived() ? Shown() : 0;
             record.active = 1, record.flashRatioA = u32(ratio * 256), record.flashRatioB = 256;
             next(measures, FlashPhase::preflash1, preflash);
         } else if (flash == measures && result.flashUpdate == 1) {
@@ -92,7 +94,7 @@ struct Player : RearStation {
         const bool settled = steadyFrames > 25;
         if (state == rests) filter.BracketingDrop(ch);
         Ask(lock, "a lock succeeds");
-        held = settled ? OnTarget() : 0;
+        held = flash > charges ? beforeFlash : settled ? OnTarget() : 0;
         unbiased = held * 256 / bias;
     }
     void Unlock() {
@@ -107,8 +109,7 @@ struct Player : RearStation {
         if (!locked) steadyFrames = 0;
     }
     void ByHand(u32 us, u16 gain) {
-        const bool arrived = scene.meta.ae.counter == result.counter;
-        if (!locked || (state == rests && !arrived)) return;
+        if (!locked || (state == rests && !HasArrived())) return;
         const double product = double(us) * (SmallScene::pixel_clock / 1'000'000) * gain * 256;
         if (state == streams) {
             if (filter.ManualExposureGainSet(ch, us, gain, 256, 256, 0, 0, true) != 0) return;
@@ -199,7 +200,8 @@ struct Player : RearStation {
     u16 bias = 256;
     double perLux = 0;
     double held = 0, unbiased = 0; ///< 0: nobody knows
-    u32 steadyFrames = 0;          ///< since exposure has had to change
+    double beforeFlash = 0;
+    u32 steadyFrames = 0; ///< since exposure has had to change
 };
 
 constexpr Range some = {0, 8, Range::whole}, time_us = {2000, 30'000, Range::whole};
@@ -249,13 +251,13 @@ void live(const chip::Story& story, chip::Sight& sight) {
 }
 
 TEST(ExposureStories, EndAsTheHostHasOrdered) {
-    EXPECT_EQ(
-        (chip::Histories{"EXPOSURE", invent, live, true}.judge(
-            {"bias 2, prepare, lock", "flash 1, frames 8, stop, lock", "lock, hand 2000 512, stop",
-             "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
-             "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
-             "frames 3, unlock, prepare, rest, start, burst"})),
-        0u);
+    EXPECT_EQ((chip::Histories{"EXPOSURE", invent, live, true}.judge(
+                  {"bias 2, prepare, lock", "bias 0, flash 20, frames 26, lock",
+                   "flash 1, frames 8, stop, lock", "lock, hand 2000 512, stop",
+                   "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
+                   "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
+                   "frames 3, unlock, prepare, rest, start, burst"})),
+              0u);
 }
 
 } // namespace
