@@ -229,6 +229,10 @@ std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
             light[0] = arch::saturate<ic::u32>(match.rgLogRatio * 4096);
             light[1] = arch::saturate<ic::u32>(match.bgLogRatio * 4096);
         }
+        // The light may have changed when it leads again, but not over a flash.
+        if (!leader.flash.inProgress)
+            for (sSlaveCameraAWBParam& match : follower.currSetting->awb.slaves)
+                match.valid = 0;
         // Where statistics are taken from memory, the history matches the colours.
         if (leader.StreamingMode() != STREAMING_MODE_SIF_DMA &&
             follower.StreamingMode() != STREAMING_MODE_SIF_DMA) {

@@ -492,6 +492,17 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
             pass(1);
             EXPECT_NEAR(last[0].focusSync.position[0] / 256.0, byHand ? 68 / 2.72 : 60, 1);
         }
+
+        // It follows again, and keeps its colours until its master has new ones for it.
+        Results own(*camera[1]);
+        colours = {};
+        colours.gains[0] = 700, colours.chromaticity[0] = 5;
+        own.post(colours);
+        pass(3, 1);
+        write(PairFilter::PREVIEW_MASTER, 0);
+        pass(3);
+        EXPECT_EQ(last[1].awb.gains[0], 700);
+        EXPECT_EQ(last[1].awb.chromaticity[0], 5u);
     });
 }
 
