@@ -156,15 +156,17 @@ void summarise(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
     host.gainCapped = ae.gainCapped;
     host.exposureBias = ae.exposureBias;
     host.meteringMode = ae.meteringMode;
-    host.aeLockEITRatio = ae.aeLockRatio;
+    host.aeLockEITRatio = // the frame's exposure over the locked one
+        ae.aeLockRatio != 0 ? static_cast<std::uint16_t>(65536 / ae.aeLockRatio) : 0;
     host.prevSceneBrightness = ae.sceneBrightness;
     const auto words = [](std::uint32_t(&to)[2], std::uint64_t value) {
         std::memcpy(to, &value, sizeof(to));
     };
     words(host.prevEIT, ae.currentEIT);
     words(host.aeLockRefEIT, ae.currentEIT * ae.aeLockRatio / 256);
-    // A result doesn't tell these. Whether exposure is held, the frame's block knows already.
-    host.flickerFreqChanged = host.exposureMode = host.exposureAtLimit = host.atMaxFrame = 0;
+    // A result doesn't tell these, nor whether exposure is held: what the frame's block has, stays.
+    if (host.aeValid == 0)
+        host.flickerFreqChanged = host.exposureMode = host.exposureAtLimit = host.atMaxFrame = 0;
     host.aeMode = ae.aeLockRatio != 0 ? AE_MODE_EV_LOCK : AE_MODE_NORMAL;
     host.maxTileLumaChange = ae.maxTileLumaChange;
     std::memcpy(host.fdExposureDebug, &ae.fdExposureDebug, sizeof(host.fdExposureDebug));

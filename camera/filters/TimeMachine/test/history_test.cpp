@@ -421,6 +421,23 @@ TEST(HostBlocks, OnlyOneThatIsUsedAgainKeepsWhatWasInIt) {
         GenerateHostMetaData(*meta, HostBlock(to.data(), to.size() - 1000), input, 1, true, 0));
 }
 
+TEST(HostBlocks, TellOfAFramesExposureWhatItsResultAndItsOwnReadingsDo) {
+    const HostLayout layout;
+    std::vector<std::byte> bytes(layout.size());
+    const HostBlock block(bytes.data(), bytes.size());
+    layout.write_directory(*block.header());
+    const auto meta = std::make_unique<sMetaData>();
+    meta->ae.aeLockRatio = 128;
+    for (const bool metered : {false, true}) {
+        auto& ae = *block.section<sCIspMetaDataSharedAE>();
+        ae.aeValid = metered;
+        ae.exposureMode = ae.atMaxFrame = 1;
+        FillHostMetaData(*meta, block);
+        EXPECT_EQ(ae.exposureMode + ae.atMaxFrame, metered ? 2u : 0u);
+        EXPECT_EQ(ae.aeLockEITRatio, 512) << "twice what is locked";
+    }
+}
+
 TEST_F(TimeMachine, AStillThatIsLostIsNoLongerOwed) {
     streaming([&] {
         tm->DepthSet(0, 1, FRAME_SELECTION_NEAREST);
