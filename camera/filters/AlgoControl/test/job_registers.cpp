@@ -62,6 +62,10 @@ void forget_pixel_corrections(const chip::isp::Bank& bank, Registers& found, int
     if (!get(bank, scaler::defects::correction_on.in(base))) {
         drop(scaler::defects::modes), drop(scaler::defects::more_modes);
         drop(scaler::defects::output_bytes);
+        drop_rows(scaler::defects::values, scaler::defects::counts.offset);
+        for (int table = scaler::defects::curve_table(unit, 0);
+             table < parts::crosstalk_table(unit); ++table)
+            found.erase(isp::map.tables[table].port);
     }
     if (!get(bank, parts::crosstalk_on.in(base))) {
         drop(parts::crosstalk_modes);
