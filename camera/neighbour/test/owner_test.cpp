@@ -5,6 +5,7 @@
 
 #include "camera/filters/PDE/demo/cards.h"
 #include "camera/neighbour/test/Accelerator.h"
+#include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_faces.h"
 #include "camera/test/histories/Device.h"
@@ -53,10 +54,11 @@ class Owner {
     bool order(wire::RecordOf<id> record = {}) {
         return bool(device.camera.ask<id>(infrared, record));
     }
-    bool begin() {
+    bool begin(chip::DepthCamera::Maps maps = {map_width, map_height, map_stride}) {
         constexpr std::uint8_t for_attention = 2;
-        return device.depth.configure({FD::section, Attention::section, CISP_META_DATA_AE},
-                                      chip::DepthCamera::Maps{map_width, map_height, map_stride}) &&
+        return device.depth.configure({FD::section, Attention::section, CISP_META_DATA_AE,
+                                       sCIspMetaDataSharedDepth::section},
+                                      maps) &&
                order<CISP_CMD_CH_FACE_DETECTION_ENABLE>({.value = for_attention}) &&
                device.depth.start([this](const auto& it) { take(it); });
     }
@@ -86,6 +88,7 @@ class Owner {
     /// identification has captured.
     struct Seen {
         unsigned judged = 0, looking = 0, captured = 0;
+        float distance = 0; ///< mm, by the dots
     } seen;
     /// From the first look to the last capture.
     bool unlock() {
@@ -150,6 +153,7 @@ class Owner {
         if (!(it.header & Attention::valid)) return;
         ++seen.judged;
         seen.looking += it.engagementStatus == 0 && block.section<FD>()->numResults != 0;
+        seen.distance = it.ux.depthDist;
     }
 
     Light light_;
@@ -287,6 +291,21 @@ struct AnyOwner : testing::Test {
 TEST_F(AnyOwner, IsKnownAndSpared) {
     judge({"measure, palm 1, wait 2500",
            "measure_also, palm 0, wait 2000, measure_no_more, identify 2"});
+}
+
+TEST_F(AnyOwner, LooksFromWhereTheDotsShowHim) {
+    Device device;
+    device.system.board.front_end().set_detail(chip::Detail::exact);
+    device.system.board.scene().light.lux = 0;
+    Owner owner(device);
+    device.system.board.depth_engine().told_matches = nullptr;
+    ASSERT_TRUE(device.depth.load_references({chip::calibration::sparse_references}) &&
+                device.depth.calibrate_flood() && owner.begin({216, 256, 448}));
+    neighbour::Accelerator accelerator(device);
+    ASSERT_TRUE(owner.measure({sparse, flood}) && owner.identify());
+    owner.pass(a_while);
+    EXPECT_GT(owner.seen.looking, 0u);
+    EXPECT_NEAR(owner.seen.distance, 450, 10);
 }
 
 } // namespace

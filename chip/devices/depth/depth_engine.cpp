@@ -319,7 +319,7 @@ void DepthEngine::write_maps(const Matches& matches, const CellRange& range) {
             }
     };
     write(
-        distances, distance_hole, [](const Point& it) { return 1 / it.nearness; }, 1);
+        distances, distance_hole, [](const Point& it) { return 1 / it.nearness; }, 8);
     write(
         disparities, disparity_hole, [](const Point& it) { return it.disparity; }, 32);
 }

@@ -22,9 +22,9 @@ struct DepthMap {
 
     /// In millimetres; 0: unknown.
     unsigned at(unsigned x, unsigned y) const {
-        std::uint16_t millimetres;
-        std::memcpy(&millimetres, &memory[y * stride + 2 * x], sizeof(millimetres));
-        return millimetres;
+        std::uint16_t eighths;
+        std::memcpy(&eighths, &memory[y * stride + 2 * x], sizeof(eighths));
+        return eighths / 8u;
     }
 };
 

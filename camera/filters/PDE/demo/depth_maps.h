@@ -69,8 +69,9 @@ class DepthMaps : public CObject {
     }
 
     const std::byte* map() const { return map_.as<std::byte>(); }
+    /// In millimetres; 0: unknown.
     unsigned at(unsigned x, unsigned y) const {
-        return map_.as<std::uint16_t>()[y * stride / 2 + x];
+        return map_.as<std::uint16_t>()[y * stride / 2 + x] / 8u;
     }
     const sCIspMetaDataSharedDepth& report() const {
         return *HostBlock(block_.get()).section<sCIspMetaDataSharedDepth>();

@@ -77,8 +77,8 @@ struct DepthOfAScene : DepthStream {
         for (int y = 0; y < 656; ++y) {
             const auto* const row = reinterpret_cast<const std::uint16_t*>(
                 static_cast<const std::byte*>(map.DataPointer()) + y * map.Stride());
-            count += static_cast<int>(std::count_if(row, row + 552, [&](int pixel) {
-                return std::abs(pixel - millimetres) * 1000 <= millimetres * thousandths;
+            count += static_cast<int>(std::count_if(row, row + 552, [&](int eighths) {
+                return std::abs(eighths - 8 * millimetres) * 125 <= millimetres * thousandths;
             }));
         }
         return count / (656.0 * 552);

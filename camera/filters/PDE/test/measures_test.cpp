@@ -40,12 +40,12 @@ TEST_F(DepthOfAScene, AMapShowsTheWholeViewInWhateverSizeTheHostWantsNext) {
             const auto at = [&](float right, float down) {
                 const auto column = std::size_t((x + right) * columns / 1.5f + columns / 2.0f),
                            row = std::size_t((y + down) * columns / 1.5f + rows / 2.0f);
-                std::uint16_t millimetres;
-                std::memcpy(&millimetres,
+                std::uint16_t eighths;
+                std::memcpy(&eighths,
                             static_cast<std::byte*>(shown->DataPointer()) + row * shown->Stride() +
                                 2 * column,
-                            sizeof(millimetres));
-                return millimetres;
+                            sizeof(eighths));
+                return eighths / 8;
             };
             for (const auto& [right, down] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
                 EXPECT_NEAR(at(inside * right, inside * down), 500, 10) << columns;

@@ -137,7 +137,13 @@ struct DepthEngineModel : testing::Test {
         scene.surfaces = std::move(surfaces);
         expose();
         pass();
-        return distances.read();
+        return millimetres();
+    }
+    Map millimetres() const {
+        Map map = distances.read();
+        for (std::uint16_t& it : map.pixels)
+            it /= 8;
+        return map;
     }
 
     void write(std::uint32_t offset, std::uint64_t value) {
@@ -270,7 +276,7 @@ TEST_F(DepthEngineModel, MatchesAreThereBesideTheMap) {
     write(depth::read_sizes[0], 1056 << 16 | 888);
     write(depth::formats[0], 0xD);
     pass();
-    EXPECT_EQ(distances.read().pixels, before.pixels);
+    EXPECT_EQ(millimetres().pixels, before.pixels);
 }
 
 TEST_F(DepthEngineModel, ProbingLooksForTheReferenceInThePicture) {
