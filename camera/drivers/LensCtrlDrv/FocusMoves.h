@@ -67,6 +67,7 @@ class FocusMoves {
     void DelayDone() { machine_.Post(Event::FOCUS_DELAY_DONE); }
     void Reset() {
         machine_.Reset();
+        machine_.Post(Event::FOCUS_END); // an action that is under way ends in another state
         afterParking_.reset();
     }
 

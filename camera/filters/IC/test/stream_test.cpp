@@ -186,6 +186,9 @@ TEST_F(Capture, ASensorThatDoesNotBootIsNoStart) {
                   0);
         EXPECT_EQ(camera.Start(), 0);
         EXPECT_TRUE(camera.Next());
+        camera.filter.FocusPositionSet(0, 2, 128, true);
+        after(camera, 3);
+        EXPECT_EQ(camera.filter.DevicesGet().focus->CurrentPositionGet(), 128);
     };
     with_camera(body, []() -> CAutoFocusDevice* { return new Lens; });
 }
