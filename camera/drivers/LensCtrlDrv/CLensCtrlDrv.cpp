@@ -72,6 +72,8 @@ void CLensCtrlDrv::ForgetSamples() {
     if (pOisMetaLog != nullptr) pOisMetaLog->count = pOisMetaLog->motionCount = 0;
     if (pApsMetaLog != nullptr) pApsMetaLog->count = 0;
     if (pApsReducedMetaLog != nullptr) pApsReducedMetaLog->count = 0;
+    ApsFrameStart();
+    OisFrameStart();
 }
 
 /// A reset drops the lens. After a standby that isn't parked, and goes back to where it was: then

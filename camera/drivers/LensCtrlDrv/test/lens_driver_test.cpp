@@ -187,6 +187,23 @@ TEST_F(LensDriver, TellsHowTheDeviceIsHeld) {
         it.loops.ProcessFVSync();
         it.loops.UpdateHostMetaData(block.host(), 10);
         EXPECT_EQ(status, 0u) << "there is motion, if unprocessed";
+
+        // A knock while it rested is no part of the next frame.
+        sMotionDataMeta motion = {};
+        motion.kind = MOTION_DATA_PROCESSED;
+        motion.accelerationFlag = 1;
+        motion.gravity = {0, 1, 0};
+        motion.acceleration = {0, 3, 0};
+        it.loops.Stop();
+        it.loops.MotionDataProcess(&motion, true, false);
+        it.loops.Start(false);
+        motion.gravity = motion.acceleration = {1, 0, 0};
+        it.loops.MotionDataProcess(&motion, true, false);
+        it.loops.ProcessFVSync();
+        it.loops.UpdateHostMetaData(block.host(), 10);
+        const auto& stats = block.get<sCIspMetaDataSharedMotionStats>();
+        EXPECT_EQ(stats.orientation, 4u);
+        EXPECT_EQ(stats.accelerationMax, 1);
     });
 }
 
