@@ -138,6 +138,8 @@ void CImageCaptureAbrin::FocusDescribe(sMetaData& meta) {
     sAFMetaData& af = meta.af;
     af.updatePending = focus.afDelayFrames != 0;
     af.updateApplied = focus.queued != 0;
+    af.lensMoving = af.updatePending;
+    af.byte2768 = af.updateApplied;
     if (hAutoFocus == nullptr) return;
     const bool unknown = af.lensPosition == 0 && af.focusDistance < 0 && af.focusState == 2;
     const u16 position = hAutoFocus->CurrentPositionGet();

@@ -462,7 +462,10 @@ TEST_F(Capture, APositionIsInTheMetadataWhenTheLensIsThere) {
             EXPECT_EQ(camera.filter.FocusPositionSet(0, 2, 128, true), 0);
             for (int i = 0; i < 3; ++i) {
                 const auto frame = camera.Next();
-                EXPECT_TRUE(frame->af.lensPosition == 0 || at_start[frame->frameCount] == 128);
+                const bool has_moved = at_start[frame->frameCount] == 128,
+                           is_told = frame->af.lensPosition != 0;
+                EXPECT_TRUE(has_moved || !is_told);
+                EXPECT_EQ(frame->af.lensMoving, has_moved && !is_told) << "until it has settled";
             }
             EXPECT_EQ(camera.Next().block().section<sCIspMetaDataSharedAF>()->lensPosition, 128);
 
