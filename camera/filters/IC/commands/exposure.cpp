@@ -61,8 +61,11 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
         queued(cmd::ManualExposureGainSet, Method<&IC::CmdExposureGainSet>{}, exposable),
         now(cmd::ManualExposureGainProjectorSet,
             [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag, ProjectorMode* mode) {
+                // A programme that comes while it waits is the later order.
+                ProjectorMode dated = *mode;
+                dated.index = ic.hProjector != nullptr ? ic.hProjector->Programme() : 0;
                 sCIOObjectCmd copy = projector_exposure.build(ic, {ic.channel, true}, time, gA, gDS,
-                                                              gD, rate, tag, *mode);
+                                                              gD, rate, tag, dated);
                 ic.CmdProcessorCommon(withProjector, copy.message.command.arguments);
             }),
         now(cmd::SensorHdrRatioSet, Method<&IC::HdrRatioSet>{}),

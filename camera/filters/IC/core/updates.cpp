@@ -359,7 +359,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow& row) {
     const sUpdateRow::Projector& unit = *row.projector;
     constexpr u32 usualLevel = 255, timedByExposure = 0x10000000;
     ProjectorMode& mode = currSetting->projector.mode;
-    const u32 time = MicrosecondsOf(unit.exposure);
+    const u32 time = MicrosecondsOf(unit.exposure), programme = unit.mode ? unit.mode->index : 0;
     if (unit.mode) {
         mode = *unit.mode;
         mode.attributes = timedByExposure;
@@ -376,7 +376,8 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow& row) {
     if (hProjector == nullptr) return;
     // The row may have brought the exposure of the frame behind this light's.
     hProjector->ArmForExposure(row.exposure ? row.exposure->exposure : unit.exposure,
-                               unit.mode || unit.infrared.pattern != 0, unit.mode.has_value());
+                               unit.mode || unit.infrared.pattern != 0, unit.mode.has_value(),
+                               programme);
     if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 

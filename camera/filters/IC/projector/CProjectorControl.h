@@ -60,6 +60,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     bool IdleCountSet(u8 count);
     bool ScriptSet(std::string_view text);
     void ScriptEnable();
+    /// The number of the host's latest programme, from 1.
+    u32 Programme() const { return programme_; }
     void PowerOn();
     void PowerOff(); ///< at the next frame
     /// What its host wanted to shine goes, also if no stream has.
@@ -83,8 +85,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerDown();
     /// The exposure control has chosen the next pulse, or the host with an exposure of his. If that
     /// is lit, the host's programme is over, and the sensor gets `clocks`, its latest exposure that
-    /// isn't the programme's.
-    void ArmForExposure(u32 clocks, bool lit, bool isHosts);
+    /// isn't the programme's. `programme` is the latest one when it was ordered; 0: it ends any.
+    void ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme);
     /// Another pattern is to come, so the exposure control's floods are no longer in a row. One too
     /// many may have put the projector to sleep.
     void FloodsEnd();
@@ -140,6 +142,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u32 Of(ProjectorMode& mode) override;
     bool Has(Option option) const;
     void Build();
+    void Begin();
     void RowsTrace(std::span<const Row> rows) const;
     u32 Exposed() const; ///< by the frame that a new table follows
     bool FrameTestLoad(std::string_view text);
@@ -200,6 +203,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     CISPTimer* timer_ = nullptr;
     u64 frameStart_ = 0, toldTime_ = 0;
     u32 period_ = 0;
+    u32 programme_ = 1;
     u32 floodLevel_ = 0;
     FirstPulse first_;
     u32 exposure_ = 0;      ///< µs that the sensor has been given for the next pulse's frame

@@ -172,11 +172,12 @@ void CProjectorControl::Standby(bool keepPower) {
     if (!Has(noWindows) && proximity_.id != 1) SignalOff();
 }
 
-void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts) {
-    const bool played = enabled_ && HostPlays();
+void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme) {
+    const bool played = enabled_ && HostPlays(), ends = programme == 0 || programme == programme_;
     exposedByHost_ = isHosts;
     putOut_ &= !lit;
-    drivenByExposure_ |= lit || !table_.Exists(); // PROJECTOR_ON alone brings no old one back
+    // PROJECTOR_ON alone brings no old one back.
+    drivenByExposure_ |= (lit && ends) || !table_.Exists();
     if (played && !HostPlays()) // it has sent the sensor exposures of its own up to now
         filter_.ExposureSend(clocks, [&] { return filter_.hSensor->ExposureUpdate(clocks); });
     if (lit || wish_ != Wish::revoked) wish_ = isHosts ? Wish::forgotten : Wish::inForce;

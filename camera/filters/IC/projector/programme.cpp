@@ -37,8 +37,13 @@ bool CProjectorControl::SequenceSet(const u16* order, const u16* repeats) {
     const CScopedLock guard(mutex_);
     if (!table_.SequenceSet(order, repeats)) return false;
     Build();
-    if (table_.Exists()) drivenByExposure_ = false;
+    if (table_.Exists()) Begin();
     return true;
+}
+
+void CProjectorControl::Begin() {
+    drivenByExposure_ = false;
+    ++programme_;
 }
 
 /// At another pace the programme is still the same: what has ended it holds.
@@ -125,7 +130,7 @@ bool CProjectorControl::ScriptSet(std::string_view text) {
 
 void CProjectorControl::ScriptEnable() {
     const CScopedLock guard(mutex_);
-    if (table_.HasScript()) drivenByExposure_ = false;
+    if (table_.HasScript()) Begin();
     table_.ScriptEnable(Exposed());
     RowsTrace(table_.Frames());
 }

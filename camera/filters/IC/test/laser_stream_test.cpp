@@ -92,6 +92,23 @@ TEST_F(LaserStream, OfTwoExposuresThatEndAProgrammeTheLastOneStays) {
     });
 }
 
+TEST_F(LaserStream, AProgrammeOutlastsLightThatWasOrderedBeforeIt) {
+    constexpr int at_rest = -1;
+    lit({dark}, [&] {
+        for (const int moment : {at_rest, 0, 1, 2}) {
+            if (moment == at_rest) camera->Stop();
+            ProjectorMode flood = fenwa::modes[5];
+            camera->filter.ManualExposureGainProjectorSet(0, 1000, 0x100, 0x100, 0x100, 0, &flood,
+                                                          0, true);
+            if (moment > 0) after(*camera, moment);
+            play({fenwa::modes[1]});
+            if (moment == at_rest) camera->Start();
+            after(*camera, 8);
+            EXPECT_EQ(next().dots, 1528) << moment;
+        }
+    });
+}
+
 /// Nobody knows then how long it exposes.
 TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
     constexpr std::uint16_t line_length = 0x015A, addresses[] = {line_length, line_length + 1};

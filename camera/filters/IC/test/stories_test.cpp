@@ -189,7 +189,6 @@ struct Player {
                                                         usual_rate, &it, 0, true);
         light.pattern = mode != fenwa::dark, light.dark = 0;
         cameras[infrared].wanted = 0;
-        Frames(4);
     }
 
     // --- what befalls them ---
