@@ -206,9 +206,10 @@ int CImageFlowFiske::ImageCaptureLocalRawOutExtend(std::size_t ch, std::size_t c
     return Granted(ch, ok, "more thumbnails and hue maps");
 }
 
+/// The channel's next stream may do without them, and has no share in its partner's then.
 int CImageFlowFiske::ImageCaptureLocalRawOutDisable(std::size_t ch) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
-    if (fiske.localRawPool != RAW_POOL_COMMON) {
+    if (std::exchange(fiske.localRawPool, RAW_POOL_OWN) != RAW_POOL_COMMON) {
         fiske.icRawBufferOut.Free();
         fiske.icStillRawBufferOut.Free();
         return 0;

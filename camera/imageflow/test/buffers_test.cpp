@@ -162,6 +162,13 @@ TEST_F(GraphBuffers, CamerasThatShareRawBuffersHaveFramesThatFitThem) {
         EXPECT_EQ(share(1, 1280, 24, false), -1) << "longer lines";
         EXPECT_EQ(share(1, 640, 24, true), -1) << "compressed lines";
         EXPECT_EQ(blocks("LRAW"), 3u);
+
+        // One that streams without them later, as with the host's frames, doesn't keep them.
+        flow.ImageCaptureLocalRawOutDisable(1);
+        flow.Stream(1);
+        flow.ChannelStop(0);
+        flow.ImageCaptureLocalRawOutDisable(0);
+        EXPECT_EQ(share(0, 640, 96, false), 0);
     });
 }
 
