@@ -393,7 +393,7 @@ TEST_F(WholePair, TheFollowersLimitsAreThoseThatTheHostHasSet) {
             << limit;
 }
 
-/// The wide camera's frames are larger, and both take their buffers from one pool.
+/// The wide camera's frames are larger and compressed, and both take their buffers from one pool.
 TEST_F(WholePair, TheOneThatFollowsMayStartFirst) {
     constexpr std::uint32_t unbinned = 2;
     system.board.isp().set_detail(chip::Detail{24});
@@ -401,7 +401,9 @@ TEST_F(WholePair, TheOneThatFollowsMayStartFirst) {
     for (const std::uint16_t ch : {wide, tele})
         ASSERT_TRUE(it.cameras[ch].stream.configure(ch == wide ? unbinned : binned, 528, 378) &&
                     camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
-                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
+                        ch, {.format = FE_PIXEL_FORMAT_RAW10, .compress = ch == wide}));
     ASSERT_TRUE(it.lead_with(wide) && it.cameras[tele].stream.start());
     EXPECT_TRUE(it.cameras[tele].stream.wait_for_pictures(3)) << "alone";
     ASSERT_TRUE(it.cameras[wide].stream.start() && it.pass(24));

@@ -1,5 +1,6 @@
 // The choice of a sensor's configuration, and all that follows from it.
 
+#include "arch/round_up.h"
 #include "camera/bases/CICBase.h"
 #include "camera/common/trace.h"
 #include "camera/controller/base/CDSControllerBase.h"
@@ -330,6 +331,7 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
     hFlow->EnableCommonHRBuffer(ch, common);
 
     // The first camera to start gets the buffers that it may share.
+    bool compressed = false;
     std::size_t stride = 0, thumbnails = 0;
     std::uint32_t width = 0, height = 0, previewHeight = 0;
     std::uint32_t thumbnailWidth = 0, thumbnailHeight = 0;
@@ -338,6 +340,7 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
             common && SharesLocalRaw(it.id) && it.configNum != CIMAGESENSOR_CONFIG_INVALID;
         if (it.id != ch && !shares) continue;
         const sRectSize size = local_raw_size(it);
+        compressed |= it.sifDmaCompress;
         stride = std::max(stride, camera::raw_stride(it, size.width));
         width = std::max(width, size.width);
         height = std::max(height, size.height);
@@ -346,14 +349,15 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
         thumbnailHeight = std::max(thumbnailHeight, it.sensorConfig.thumbnailHeight);
         thumbnails = std::max(thumbnails, buffers_of(it));
     }
+    if (compressed) stride = arch::round_up(stride, CImageFlow::rawCompAlignment);
     int rc = 0;
     if (local_raw_size(chDescr).width != 0) {
         hFlow->LocalRawPoolSelect(ch, common ? RAW_POOL_COMMON : RAW_POOL_OWN);
         rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, width, previewHeight, count,
-                                                  chDescr.sifDmaCompress, false);
+                                                  compressed, false);
         if (rc == 0 && has_binned_previews(chDescr))
-            rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, width, height, stills,
-                                                      chDescr.sifDmaCompress, true);
+            rc = hFlow->ImageCaptureLocalRawOutEnable(ch, stride, width, height, stills, compressed,
+                                                      true);
     }
     if (rc != 0 || !chDescr.sifrEnabled) return rc;
     hFlow->ThumbnailBufCountSet(ch, thumbnails);
