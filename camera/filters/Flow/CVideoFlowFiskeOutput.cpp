@@ -144,9 +144,7 @@ void CVideoFlowFiske::Complete(Channel& channel, Job& job) {
         channel.nokraRawBufOut = std::move(job.buf[flow::OUT_BAYERPROC]);
         channel.nokraSeqNum = job.seqNum;
     }
-    const bool awaited =
-        job.mpMode == MULTI_PASS_MODE_HDR_CAPTURE || job.msMode == MULTI_STEP_MODE_PYRAMID;
-    if (awaited && !job.abandoned && job.Picture() != nullptr)
+    if (job.IsPartner())
         channel.pplInfoQ2nd.push(job);
     else
         FreePplResource(channel, job);

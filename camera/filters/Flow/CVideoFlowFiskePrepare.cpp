@@ -52,8 +52,10 @@ void CVideoFlowFiske::GetPplInfo(Channel& channel, Job& job) {
     job.ispJobId = flow::job_id(flowId_, channel.chId, job.seqNum, pass, step);
     job.ispConfigId = channel.ispConfigId[pass];
     job.outStrmSelect = channel.outStrmSelect[pass];
-    job.isLastPass =
-        pass + 1 == channel.totalPasses[job.mpMode] && step + 1 == channel.totalSteps[job.msMode];
+    const int passesLeft = channel.totalPasses[job.mpMode] - pass;
+    const bool isLastStep = step + 1 == channel.totalSteps[job.msMode];
+    job.isLastPass = isLastStep && passesLeft == 1;
+    job.isNextToLastPass = isLastStep && passesLeft == 2;
     channel.seqNum += job.isLastPass;
 
     // Only raw frames are split between the raw scalers.
@@ -153,8 +155,7 @@ CFlowBase::Prepared CVideoFlowFiske::PrepareOldest(Channel& channel) {
 flow::Job* CVideoFlowFiske::PartnerOf(const Channel& channel, const Job& job) {
     if (!job.NeedsPartner()) return nullptr;
     const auto is_partner = [&](const Job& it) {
-        return it.seqNum == job.seqNum && !it.isLastPass && !it.abandoned &&
-               it.Picture() != nullptr;
+        return it.seqNum == job.seqNum && !it.isLastPass && it.IsPartner();
     };
     Job* const ended = channel.pplInfoQ2nd.find(is_partner);
     return ended != nullptr ? ended : channel.pplInfoQ.find(is_partner);

@@ -97,6 +97,7 @@ struct Job : Settings {
     std::uint16_t ispConfigId = INVALID_ISPCONFIG_ID;
     std::uint8_t outStrmSelect = 0; ///< a bit for each eFlowBaseOutStrmSelect
     bool isLastPass = false;        ///< and the last step
+    bool isNextToLastPass = false;  ///< likewise
     bool issued = false;
     bool abandoned = false;       ///< a later pass or step of its frame was dropped
     std::uint32_t syncRecord = 0; ///< 0: none
@@ -117,6 +118,12 @@ struct Job : Settings {
     bool NeedsPartner() const {
         return IsPyramidStep() ||
                (isLastPass && mpMode == MULTI_PASS_MODE_HDR_CAPTURE && frame.passId != 0);
+    }
+    /// Whether it stays until then. A capture may be for its raw frame alone, and have no picture.
+    bool IsPartner() const {
+        return !abandoned && (mpMode == MULTI_PASS_MODE_HDR_CAPTURE
+                                  ? isNextToLastPass
+                                  : msMode == MULTI_STEP_MODE_PYRAMID && Picture() != nullptr);
     }
     bool Selects(eFlowBaseOutStrmSelect output) const { return (outStrmSelect & bit(output)) != 0; }
     bool Runs(std::uint32_t blocks) const { return (dsEnabled & blocks) != 0; }

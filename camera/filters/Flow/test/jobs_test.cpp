@@ -219,6 +219,12 @@ TEST_F(FlowJobs, AnHDRCaptureLeavesWithItsFirstPassOrNotAtAll) {
         EXPECT_TRUE(out[0].buffers[FLOW_FRAME_STREAM0]);
         ASSERT_TRUE(out[0].buffers[FLOW_FRAME_FPC_OR_KEPT_RAW]);
         EXPECT_EQ(out[0].buffers[FLOW_FRAME_FPC_OR_KEPT_RAW]->Owner(), &kept_raws.pool);
+
+        // The host may want no more than its raw frame.
+        for (const auto output : {FLOW_OUT_STRM_BESPROC, FLOW_OUT_STRM_BAYERPROC})
+            it.flow.ConfigOutStreamSelect(output, 0, 0, false, true);
+        it.Send(frame(3, 0)), it.Send(frame(3, 1));
+        EXPECT_THAT(it.Frames(), ElementsAre(3));
     });
 }
 
