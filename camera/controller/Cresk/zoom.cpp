@@ -225,6 +225,13 @@ int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {
     return ApplyZoomFactor(chDescr.id, factors, false, false, axisFactors, perOutput);
 }
 
+std::array<sBTRect, 2> CDSControllerCresk::ScalerCropsAtStart(const Channel& chDescr) const {
+    if (!ZoomIsPending(chDescr))
+        return {chDescr.croppedRectScaler[0], chDescr.croppedRectScaler[1]};
+    const bool perOutput = chDescr.bZoomSync || chDescr.bPerOutputZoom;
+    return ZoomMap(chDescr, chDescr.zoomFactor, false, perOutput).croppedRectScaler;
+}
+
 // --- the host's commands -------------------------------------------------------------------------
 
 int CDSControllerCresk::ProcessZoomCommand(const sCIspCmdDestination& dest, std::uint16_t zoom,

@@ -203,9 +203,9 @@ ePreviewScaler odometry_source(const sDSCChannelInfo& chDescr) {
 void crops_announce(const FiskeCall& call) {
     const sDSCChannelInfo& chDescr = call.channel;
     if (chDescr.started) return;
+    const std::array crops = call.controller.ScalerCropsAtStart(chDescr);
     for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1})
-        must(call.controller.hBESProc->ScalerCropSet(chDescr.id, chDescr.croppedRectScaler[output],
-                                                     output));
+        must(call.controller.hBESProc->ScalerCropSet(chDescr.id, crops[output], output));
     must(call.controller.hAlgoControl->ClrProcCropSet(chDescr.id, chDescr.yccCrop,
                                                       ALGOCTRL_FLOW_VIDEO));
 }

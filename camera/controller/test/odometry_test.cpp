@@ -166,17 +166,21 @@ TEST_F(Odometry, TheHostIsToldOfTheOutputThatItsPicturesComeFrom) {
 
 TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
     set_detail(chip::Detail::none);
-    ASSERT_TRUE(stream.configure(binned, 528, 378));
+    ASSERT_TRUE(stream.configure(small_configuration, 528, 378));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(wide, {.factor = 2 << 10}));
     const auto told = [this] {
         const auto it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
         return std::pair(it.width, it.height);
     };
-    const auto before = told();
-    ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 2));
-    next();
-    EXPECT_EQ(told(), before);
-    EXPECT_TRUE(stream.stop());
+    for (const std::uint16_t zoom : {0x400, 0x800, 0x400}) {
+        ASSERT_TRUE(stream.set_output(stream.preview, 528, 378) &&
+                    camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = zoom}));
+        const auto before = told();
+        ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 2));
+        next();
+        EXPECT_EQ(told(), before) << zoom;
+        EXPECT_TRUE(stream.stop());
+    }
 }
 
 TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
