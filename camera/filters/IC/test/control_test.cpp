@@ -17,6 +17,17 @@ struct Exposure : Capture {
             [this](const chip::SensorFrame& frame) { exposed[frame.number] = frame.exposure; });
     }
 
+    /// While frames come, with a result of exposure control that asks for what they have.
+    void with_result(const std::function<void(RawCamera&, Results&, sAEMetaDataExt&)>& body) {
+        with_camera([&](RawCamera& camera) {
+            Results results(camera);
+            camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+            camera.Start();
+            static sAEMetaDataExt result;
+            static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+            body(camera, results, result);
+        });
+    }
     void expect_truthful(const RawCamera::Frame& frame) {
         ASSERT_TRUE(frame);
         const chip::Exposure& real = exposed.at(frame->frameCount);
@@ -161,12 +172,7 @@ TEST_F(Exposure, ARateKeepsTheTimeThatWasSetJustBefore) {
 }
 
 TEST_F(Exposure, ALargeStepIsHalvedByGain) {
-    with_camera([&](RawCamera& camera) {
-        Results results(camera);
-        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
-        camera.Start();
-        static sAEMetaDataExt result;
-        static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+    with_result([&](RawCamera& camera, Results& results, sAEMetaDataExt& result) {
         result.updateFlags =
             AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_INTERMEDIATE_GAIN;
         result.exposure *= 2;
@@ -395,12 +401,7 @@ TEST_F(Exposure, AWholeExposureAtRestReplacesAGainThatWasSetBefore) {
 }
 
 TEST_F(Exposure, ALongerFrameHasRoomForTheNextExposure) {
-    with_camera([&](RawCamera& camera) {
-        Results results(camera);
-        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
-        camera.Start();
-        static sAEMetaDataExt result;
-        static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+    with_result([&](RawCamera& camera, Results& results, sAEMetaDataExt& result) {
         result.updateFlags = AE_REQUEST_FRAME_LENGTH;
         result.vFrameSize *= 2;
         results.post(result);
@@ -413,12 +414,7 @@ TEST_F(Exposure, ALongerFrameHasRoomForTheNextExposure) {
 }
 
 TEST_F(Exposure, AResultAmidAStopLeavesTheNextStreamAlone) {
-    with_camera([&](RawCamera& camera) {
-        Results results(camera);
-        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
-        camera.Start();
-        static sAEMetaDataExt result;
-        static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+    with_result([&](RawCamera& camera, Results& results, sAEMetaDataExt& result) {
         result.updateFlags = AE_REQUEST_EXPOSURE;
         result.exposure *= 2;
         camera.filter.CaptureStop(0, 1); // goes on behind the time limit
