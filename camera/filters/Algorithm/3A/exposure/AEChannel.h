@@ -138,12 +138,8 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void CmdExposureBiasSet(u16 bias, u32 transition);
     bool CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain, u32 frameRate,
                             u32 tag);
-    void CmdIntegrationTimeSet(u32 time) {
-        pCAE->SetIntegrationTime(time, stopped);
-        setByHand = stopped;
-        if (lock) biasPending = false; // it would replace what the host has set since
-        if (stopped && lock) lock->byHand.reset();
-    }
+    void CmdIntegrationTimeSet(u32 time);
+    void CmdGainSet(u16 gain);
     void CmdOperationModeSet(eAEMode mode) {
         PreviewRecall();
         CoreModeSet(operationMode = mode);

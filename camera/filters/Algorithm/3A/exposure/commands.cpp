@@ -79,7 +79,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&CAEAFE::GetAGC>(base::AGCGet),
         Row<&CAEAFE::SetManualMode>(base::ManualModeSet),
         Row<&Channel::CmdIntegrationTimeSet>(base::IntegrationTimeSet),
-        Row<&CAEAFE::SetGain>(base::GainSet),
+        Row<&Channel::CmdGainSet>(base::GainSet),
         Row<&Channel::CmdExposureGainSet>(base::ManualExposureGainSet),
         Row<&Channel::CmdOperationModeSet>(base::OperationModeSet),
         Row<&Channel::CmdOperationModeGet>(base::OperationModeGet),
@@ -287,6 +287,34 @@ bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16
     AE_REQUIRE(time != 0 && analogGain != 0);
     manualRequest = {time, analogGain, sensorGain, ispGain, frameRate, tag};
     return true;
+}
+
+/// The capture filter sets them, too, but a measurement or a stop may come before a frame shows it.
+/// Ahead of a stream's first frame the sensor hasn't even the held gain. An infrared time comes
+/// with its own, and with its light.
+void AEChannel::CmdIntegrationTimeSet(u32 time) {
+    constexpr u32 no_tag = 0xDEADBEEF;
+    pCAE->SetIntegrationTime(time, stopped);
+    setByHand = stopped;
+    if (!lock || owner.autoResumeMask_ != 0) return;
+    biasPending = false; // it would replace what the host has set since
+    const EITUpdateParams& held = lock->held.set;
+    const bool isDue = manualRequest || (!stopped && !lastFrame && ch != IR_CAM_CH);
+    auto byHand = manualRequest.value_or(
+        CAEManualExposureGainSet{0, held.analogGain, unity, held.digitalGain, 0, no_tag});
+    byHand.integrationTime = time;
+    (isDue ? manualRequest : lock->byHand) = byHand;
+}
+
+void AEChannel::CmdGainSet(u16 gain) {
+    pCAE->SetGain(gain);
+    const auto set = [&](std::optional<CAEManualExposureGainSet>& byHand) {
+        if (!byHand || gain == 0) return;
+        byHand->analogGain = gain;
+        byHand->sensorDigitalGain = byHand->digitalGain = unity;
+    };
+    set(manualRequest);
+    if (lock) set(lock->byHand);
 }
 
 // --- settings ------------------------------------------------------------------------------------

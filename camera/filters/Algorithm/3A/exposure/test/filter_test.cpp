@@ -323,6 +323,29 @@ TEST_F(ExposureFilter, BiasesCountFromAnExposureThatIsSetByHandAtRest) {
     });
 }
 
+/// The sensor gets it past the filter, but not the gain, and a measurement may overtake it.
+TEST_F(ExposureFilter, ATimeThatIsSetUnderALockHasTheHeldGain) {
+    with<RearStation>(200, [](RearStation& it) {
+        sAEMetaData& ae = it.scene.meta.ae;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        const u16 gain = ae.gainAnalog;
+        const auto expect_held = [&](u32 us) {
+            it.Frames(8);
+            EXPECT_EQ(ae.exposure, us * (SmallScene::pixel_clock / 1'000'000));
+            EXPECT_EQ(ae.gainAnalog, gain);
+        };
+        it.Stop();
+        ae.gainAnalog = 256;
+        it.Start();
+        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 5000, true), 0);
+        expect_held(5000);
+        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 8000, true), 0);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        expect_held(8000);
+    });
+}
+
 TEST_F(ExposureFilter, AFlashUnderWayKeepsWhatItWasAnnouncedWith) {
     with<RearStation>(20, [](RearStation& it) {
         constexpr sAEFlashManualExposure manual = {1, 0, 0, 0, 0};

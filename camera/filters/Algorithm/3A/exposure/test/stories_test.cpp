@@ -161,7 +161,7 @@ struct Player : RearStation {
     void StreamStarts() {
         const bool begins = state == stopped;
         state = streams;
-        if (begins) Start(), Frames(), steadyFrames = 0;
+        if (begins) Start(), steadyFrames = 0;
     }
 
     void Judge() {
@@ -254,6 +254,7 @@ TEST(ExposureStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ((chip::Histories{"EXPOSURE", invent, live, true}.judge(
                   {"bias 2, prepare, lock", "bias 0, flash 20, frames 26, lock",
                    "flash 1, frames 8, stop, lock", "lock, hand 2000 512, stop",
+                   "stop, lock, hand 5000 512, start, stop", "lock, rest, hand 20000 400, stop",
                    "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
                    "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
                    "frames 3, unlock, prepare, rest, start, burst"})),
