@@ -416,10 +416,6 @@ void lit(Player& it, Numbers) {
 }
 void capture(Player& it, Numbers n) {
     it.Finish();
-    const bool wanted = std::ranges::none_of(it.set, [](const Setting& each) {
-        return each.send == output && each.numbers[0] == 2 && each.numbers[1] == 0;
-    });
-    if (!wanted) return;
     it.capture = {it.wide.frameCount, it.tag + it.paired};
     it.Still(in_passes(eMultiPassMode(int(n[0]))));
 }
