@@ -254,7 +254,10 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     const bool due = led.updateFlags != 0;
     led.aeMode = own.aeMode = AE_UPDATE_SYNCHRONISED;
     master.DeferredApply();
-    if (!both || (!due && own.updateFlags == 0)) return;
+    // A projector's sequence begins with frames as its camera would have them alone.
+    const bool begins = syncMode == SYNC_HARDWARE && slave.IsRepeatingIR() &&
+                        !slave.exposure.irBracketing && !slave.exposure.irFrameAlone;
+    if (!both || !(due || begins || own.updateFlags != 0)) return;
 
     if (syncMode == SYNC_HARDWARE) {
         own.vFrameSize =

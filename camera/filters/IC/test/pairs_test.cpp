@@ -1142,7 +1142,7 @@ TEST_F(LitPair, ABurstIsOfOneMomentAndLeavesNothingBehind) {
         0);
 }
 
-TEST_F(LitPair, ANewExposureInAProjectorsSequenceMissesNoPulse) {
+TEST_F(LitPair, AProjectorsSequenceMissesNoPulse) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
             Results infrared(*camera[1]);
@@ -1153,16 +1153,17 @@ TEST_F(LitPair, ANewExposureInAProjectorsSequenceMissesNoPulse) {
             ae.updateFlags = AE_REQUEST_INFRARED;
             ae.bracketFrameCount = 1;
             ae.ir.irStrobe[0] = ae.ir.pattern = STROBE_TYPE_FLOOD;
-            ae.vFrameSize = seen[1].back().lines + 20; // it knows of no pair
+            ae.vFrameSize = seen[1].back().lines * 3 / 2; // it knows of no pair
             ae.gainAnalog = 256;
             EITUpdateParams& frame = ae.pair.masterFrames[0];
             frame.vFrameSize = ae.vFrameSize;
             frame.exposure = 162'000;
             frame.analogGain = ae.gainAnalog;
             infrared.post(ae);
-            pass(4);
-            expose(3000, 256);
             pass(6), forget();
+            pass(6); // in steady light
+            expose(3000, 256);
+            pass(6);
             ae.aeMode = AE_UPDATE_IR_EXPOSURE;
             ae.exposure = 324'000;
             infrared.post(ae);
