@@ -23,9 +23,9 @@ void Shader::GenerateAdjusted(const sLSCState& state, sLensShadingProfile& profi
     ls.GenerateLSProfile(*crop_, IsNormalised(), headroom, state.strength, true, profile);
 }
 
-void Shader::Replay(const sLSCState& state, sLensShadingProfile& profile) {
+void Shader::Replay(const sLSCState& state, sLensShadingProfile& profile, bool normalised) {
     if (state.als2.method == CISP_ALS_METHOD_PROFILES)
-        als.ReplayALS2(state.als2.history[0], profile, IsNormalised());
+        als.ReplayALS2(state.als2.history[0], profile, normalised);
     else if (state.alsOn)
         als.UpdateALS(state.cct, profile);
 }
@@ -54,12 +54,16 @@ void Shader::Make(sLensShadingMeta& record, Light light) {
     std::copy_n(normalisation_, adjusted.layout.nodes(), record.normalisation);
     record.normalisationType = normalisationType_;
 
+    // A host may have gains normalised otherwise than their mode does.
+    const bool normalised = normalisationType_ == LSC_NORM_NONE
+                                ? IsNormalised()
+                                : normalisationType_ != LSC_NORM_NODE_MIN;
     const bool profiles = state.als2.method == CISP_ALS_METHOD_PROFILES;
     if (light == Light::now && profiles) {
-        als.ApplyALS2(record.chromaticity[0], record.chromaticity[1], adjusted, IsNormalised());
+        als.ApplyALS2(record.chromaticity[0], record.chromaticity[1], adjusted, normalised);
         als.ApplyALS2BaseProfile(base);
     } else {
-        Replay(state, adjusted);
+        Replay(state, adjusted, normalised);
         if (profiles) als.ReplayALS2(state.als2.history[0], base, false);
     }
     ls.GetLSConfigsFromProfiles(record);
@@ -69,7 +73,7 @@ Shader::Still Shader::MakeStill(const sLSCState& state, bool perNode,
                                 CLensShadingAbrin::Table table) {
     GenerateAdjusted(state, still_);
     als.SetParamsCroppedImage(still_.layout, ls.calibration()->channelR);
-    Replay(state, still_);
+    Replay(state, still_, IsNormalised());
     CLensShading::NormalizeAdjustedProfile(still_, perNode, state.normSelect, IsNormalised(),
                                            nullptr);
     return {ls.GetLSParamsFromProfile(still_, table), still_.layout.normGain};

@@ -53,7 +53,7 @@ class Shader {
 
     bool IsNormalised() const { return mode_ == LS_MODE_NORMALISED; }
     void GenerateAdjusted(const sLSCState& state, sLensShadingProfile& profile);
-    void Replay(const sLSCState& state, sLensShadingProfile& profile);
+    void Replay(const sLSCState& state, sLensShadingProfile& profile, bool normalised);
 
     std::optional<sLSParamsCropped> crop_;
     eLSMode mode_{};
