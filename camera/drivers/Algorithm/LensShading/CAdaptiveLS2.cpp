@@ -118,7 +118,7 @@ bool CAdaptiveLS2::prepareThumbnailGainMaps(const ThumbnailGeometry& it) {
     if (gridX_.count == 0 || x.count == 0 || x.count > 32 || y.count == 0 || y.count > 24)
         return false;
     // A search under way has its ratios by the old blocks.
-    if (x.count != blocksX_.count || y.count != blocksY_.count) {
+    if (x != blocksX_ || y != blocksY_) {
         search_ = Search::waiting;
         for (Ratios& ratios : ratios_)
             ratios.evenCount = 0;

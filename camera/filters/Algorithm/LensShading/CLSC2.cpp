@@ -16,15 +16,21 @@ void take_thumbnail(std::span<const std::byte> record, const sMetaData& meta, ls
     const auto& stats = *reinterpret_cast<const _FE_3A_Stats_Fiske*>(record.data());
     const sStatArea area = stats.thumbnail;
     if (area.offset % 2 != 0 || std::uint64_t{area.offset} + area.size > record.size()) return;
-    // Statistics don't know that the sensor has halved its picture, or leaves out its edges. The
-    // profiles show all of it.
+    // Statistics don't know that the sensor has halved its picture, or leaves out its edges, or
+    // that a zoom does. The profiles show all of it.
     const sLSParamsCropped& crop = shader.Crop();
+    sBTRect zoom = meta.zoom.sensorReadOutCropRect;
+    if (!meta.onTheFlyStats) {
+        zoom.x += meta.zoom.rawDMASrcCropRect.x;
+        zoom.y += meta.zoom.rawDMASrcCropRect.y;
+    }
     CAdaptiveLS2& als = shader.als;
     const bool prepared = als.prepareThumbnailGainMaps(
         {stats.thumbnailSize.width, stats.thumbnailSize.height, stats.thumbnailDownsampleX,
          stats.thumbnailDownsampleY, std::uint8_t(stats.decimationX + meta.binW),
-         std::uint8_t(stats.decimationY + meta.binH), stats.scaleX, stats.scaleY, crop.cropX,
-         crop.cropY});
+         std::uint8_t(stats.decimationY + meta.binH), stats.scaleX, stats.scaleY,
+         crop.cropX + (std::uint32_t(zoom.x) << meta.binW),
+         crop.cropY + (std::uint32_t(zoom.y) << meta.binH)});
     if (!prepared || !als.WaitsForThumbnail()) return;
     als.TakeThumbnail({stats.At<std::uint16_t>(area.offset), area.size / 2}, stats.thumbnailTotal,
                       meta.awb.sceneLux[0], meta.ae.gainDigi);

@@ -169,9 +169,13 @@ TEST_F(ShadingFilter, ThumbnailsChooseAProfile) {
     });
 }
 
-TEST_F(ShadingFilter, AThumbnailOfTheSensorsMiddleIsComparedWithTheProfilesMiddle) {
+struct SensorsMiddle : ShadingFilter, testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, SensorsMiddle, testing::Values("mode", "zoom", "zoom in memory"));
+
+TEST_P(SensorsMiddle, IsComparedWithTheProfilesMiddle) {
     with([](ShadingStation& it) {
         using namespace shading_test;
+        const std::string_view way = GetParam();
         constexpr int top = 378, lamp = 2;
         // One profile is the lamp's. The next has the same shape, but further up.
         const auto set = profiles();
@@ -184,10 +188,17 @@ TEST_F(ShadingFilter, AThumbnailOfTheSensorsMiddleIsComparedWithTheProfilesMiddl
         it.filter.ALSEnableSet(true, CISP_ALS_METHOD_PROFILES, true);
         EXPECT_EQ(it.filter.ALS2ProfileSet(set.get()), 0);
 
-        sLSParamsCropped middle = whole_sensor();
-        middle.cropY = top;
-        middle.cropSize.height -= 2 * top;
-        it.crop(middle);
+        sLSParamsCropped crop = whole_sensor();
+        const sBTRect middle = {0, top, width, height - 2 * top};
+        it.meta.onTheFlyStats = way != "zoom in memory";
+        if (way == "mode") {
+            crop.cropY = top;
+            crop.cropSize.height = middle.height;
+        } else {
+            it.meta.zoom.rawDMASrcCropRect = middle; // of what the sensor reads out
+            if (way == "zoom") it.meta.zoom.sensorReadOutCropRect = middle;
+        }
+        it.crop(crop);
         it.gather(lamp, 0, top);
         it.thumbnail();
         it.frame();
