@@ -2,6 +2,7 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/controller/Cresk/tables.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/controller/base/layouts.h"
 #include "camera/devices/CSensorTuningParam.h"
@@ -124,7 +125,12 @@ void CDSControllerFiske::DecimationTableSelect(const Channel& chDescr) {
                      [&](const auto& it) { return static_cast<float>(slowest >> 8) <= it.rate; });
     CPipelineDecimationService::instance->TableSelect(chosen->table, chosen->rate);
     if (previewFrameRate != invalidFrameRate)
-        PreviewThinningSet(slowest > previewFrameRate ? chosen->rate : 0);
+        return PreviewThinningSet(slowest > previewFrameRate ? chosen->rate : 0);
+    // The host may have taken back a rate that this table still has.
+    constexpr std::uint16_t preview_slot = 17;
+    const auto& usual = *std::ranges::find(camera::duty_cycles[chosen->table], preview_slot,
+                                           &sDSCProcessingDutyCycleConfig::slot);
+    PipelineDutyCyclControlInit({&usual, 1}, static_cast<int>(chosen->table));
 }
 
 int CDSControllerFiske::FEStatPipeInit(std::size_t ch, CFEStat& stat) {

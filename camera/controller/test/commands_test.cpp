@@ -488,12 +488,13 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
     EXPECT_EQ(period(), slowed) << "it holds until the host sets another";
 
     // Also for the slow streams, which have had one of their own.
-    for (const auto& [rate, expected] : {std::pair{15, 2u}, {30, 1u}}) {
-        const auto fps = static_cast<std::uint16_t>(rate << 8);
+    constexpr std::uint16_t none = 0xFFFF;
+    for (const auto& [fps, expected] :
+         {std::pair<std::uint16_t, unsigned>{15 << 8, 2}, {30 << 8, 1}, {15 << 8, 2}, {none, 1}}) {
         ASSERT_TRUE(fast() && camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
                                   {.frameRate = fps, .pool = CISP_POOL_YCC}));
         ASSERT_TRUE(stream.configure(small_configuration));
-        EXPECT_EQ(period(), expected) << rate;
+        EXPECT_EQ(period(), expected) << fps;
     }
 }
 
