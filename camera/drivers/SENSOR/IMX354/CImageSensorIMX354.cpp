@@ -106,7 +106,7 @@ int CImageSensorIMX354::ConfigSet(unsigned long number) {
 void CImageSensorIMX354::OpticalCenterGet(short* x, short* y) {
     const sSensorModeConfig& whole = IMX354_ES2_Configs[0];
     *x = static_cast<short>(Nvm()[97] + whole.width / 2 - Mode().xOffset);
-    *y = static_cast<short>(Nvm()[98] + whole.height / 2 - Mode().yOffset);
+    *y = static_cast<short>((Nvm()[98] + whole.height / 2 - Mode().yOffset) >> Mode().binH);
 }
 
 void CImageSensorIMX354::StrobeOutputSelect(eImageSensorStrobeOutputType type) {

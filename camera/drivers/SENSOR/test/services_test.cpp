@@ -164,6 +164,18 @@ TEST_F(SensorServices, TheFlashPulse) {
     });
 }
 
+TEST_F(SensorServices, TheLensCentreFollowsTheMode) {
+    with_bus([&] {
+        attach(chip::imx354, {.nvm = NvmImage{240}.put(97, 8).put(98, 4)});
+        for (const auto& [mode, row] : {std::pair{0, 1174}, {2, 1086}, {4, 587}}) {
+            sensor->ConfigSet(mode);
+            short x = 0, y = 0;
+            sensor->OpticalCenterGet(&x, &y);
+            EXPECT_EQ(y, row) << mode;
+        }
+    });
+}
+
 TEST_F(SensorServices, ThumbnailsAndFocusPixelsFollowTheMode) {
     with_bus([&] {
         attach(chip::imx353);
