@@ -33,7 +33,9 @@ class CDistDrv : public CObject {
     /// The first calibration of each lens counts. `ext` may be null.
     virtual void SetCalibrationData(unsigned lens, const sDistortionCalData* cal,
                                     const sExtBaseCalData* ext);
-    virtual void SetSensorSize(unsigned lens, unsigned short width, unsigned short height);
+    /// What the sensor sends. `binned`: two pixels of its array become one.
+    virtual void SetSensorSize(unsigned lens, unsigned short width, unsigned short height,
+                               bool binned = false);
     virtual void SetImageSize(unsigned lens, unsigned short width, unsigned short height);
     virtual void UpdatePrincipalOffsetAndPFLScale(float offsetX, float offsetY, float pflScale,
                                                   unsigned short cfgID);
@@ -72,6 +74,8 @@ class CDistDrv : public CObject {
     struct Lens {
         std::optional<LensModel> model;
         sRectSize sensor = {}, image = {};
+        float pixSizeMM = 0; ///< of the array
+        float binning = 1;   ///< pixels of the array in a row that make one of the sensor's picture
         std::int32_t apsPFL = 0;
         unsigned maxRadius = 0; ///< of the table; 0: there is none
         std::array<std::int16_t, gdc_entries> table = {};

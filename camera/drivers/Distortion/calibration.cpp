@@ -18,7 +18,7 @@ CDistDrv::CDistDrv(const char* name, CObject* parent, eLensPair pair)
         it.tag = sDistortion::currentTag;
         std::strcpy(it.name, lens == SRC ? "src" : "dst");
         it.scale = it.pflScale = 1;
-        it.pixSizeMM = static_[lens].pixSizeMM = pixels[lens];
+        it.pixSizeMM = static_[lens].pixSizeMM = lenses_[lens].pixSizeMM = pixels[lens];
         for (std::size_t axis = 0; axis < 3; ++axis)
             static_[lens].extrinsicMatrix[axis][axis] = 1;
     }
@@ -106,25 +106,27 @@ void CDistDrv::DistortionTake(unsigned lens, const sDistortionCalData& cal) {
     }
     const auto pixel = static_cast<float>(model->pixelMicrons / 1000);
     if (pixel > 0)
-        params_[lens].pixSizeMM = static_[lens].pixSizeMM = pixel;
+        it.pixSizeMM = pixel;
     else
         CLogger::Print("BAD NVM data for pixSize_um field, USING DEFAULTS\n");
     it.model = model;
     it.apsPFL = model->image_distance();
     static_[lens].calibration = cal;
-    static_[lens].focalLength = static_cast<float>(model->focalLength) / static_[lens].pixSizeMM;
     params_[lens].maxRadius = static_cast<float>(model->radius);
     params_[lens].scale = 1;
-    params_[lens].focalLength = static_[lens].focalLength * params_[lens].pflScale;
     if (cal.version >= DISTORTION_V1 && lens == SRC)
         calibratedAlongAxis |= cal.dual_info_CalibrationPosture == 1;
 }
 
-/// As calibrated, in pixels of the sensor.
+/// As calibrated, in pixels of the sensor's picture. So is the focal length.
 void CDistDrv::CentresFind(unsigned lens) {
     const Lens& it = lenses_[lens];
-    if (!it.model || it.sensor.width == 0) return;
     sDistortion& now = params_[lens];
+    now.pixSizeMM = static_[lens].pixSizeMM = it.pixSizeMM * it.binning;
+    if (!it.model) return;
+    static_[lens].focalLength = static_cast<float>(it.model->focalLength) / now.pixSizeMM;
+    now.focalLength = static_[lens].focalLength * now.pflScale;
+    if (it.sensor.width == 0) return;
     const auto middle = [](std::uint32_t size) { return static_cast<float>((size + 1) >> 1); };
     const float middles[] = {middle(it.sensor.width), middle(it.sensor.height)};
     for (std::size_t axis = 0; axis < 2; ++axis) {
@@ -132,14 +134,15 @@ void CDistDrv::CentresFind(unsigned lens) {
         now.distortionCentre[axis] =
             it.model->distortionCentre[axis] / now.pixSizeMM + middles[axis];
     }
-    now.focalLength = static_[lens].focalLength * now.pflScale;
 }
 
 // --- sizes ---------------------------------------------------------------------------------------
 
-void CDistDrv::SetSensorSize(unsigned lens, unsigned short width, unsigned short height) {
+void CDistDrv::SetSensorSize(unsigned lens, unsigned short width, unsigned short height,
+                             bool binned) {
     if (!IsLens(lens, __func__)) return;
     lenses_[lens].sensor = {width, height};
+    lenses_[lens].binning = binned ? 2 : 1;
     lenses_[lens].maxRadius = 0;
     params_[lens].sensorWidth = width;
     params_[lens].sensorHeight = height;

@@ -23,7 +23,8 @@ void CDistDrv::CentreCorrect(unsigned lens, const sCenterCorrection* ois,
     const _sVector3d pull = gravity != nullptr ? *gravity : _sVector3d{};
     Offset posture;
     if (gravity != nullptr && extrinsicVersion == EXTRINSIC_SENSOR_C4) {
-        posture = posture_sag_c4(place, pull);
+        const auto [x, y] = posture_sag_c4(place, pull);
+        posture = {x / lenses_[lens].binning, y / lenses_[lens].binning};
     } else if (gravity != nullptr) {
         const auto [x, y] = posture_sag(place, pull, calibratedAlongAxis);
         posture = {x / pixel, y / pixel};

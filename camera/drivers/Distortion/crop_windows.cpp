@@ -93,7 +93,9 @@ void CDistDrv::CalcDstROINew2(sBTRect& dstCrop, sBTRect& srcCrop) {
         seen_by_dst(src, dst, static_[DST].extrinsicMatrix, plane,
                     {(steps(sensor.width) + 2) * 0.5f, (steps(sensor.height) + 2) * 0.5f});
     const sRectSize shaped = cut_to_shape(lenses_[DST].sensor, windows.src);
-    const float larger = static_cast<float>(dst.focalLength) / static_cast<float>(src.focalLength);
+    // In pixels of the arrays: the size is a part of dst's own, whichever of the two is binned.
+    const float larger = static_cast<float>(dst.focalLength) * lenses_[DST].binning /
+                         (static_cast<float>(src.focalLength) * lenses_[SRC].binning);
     const auto size = [larger](std::uint32_t all, std::uint32_t out, std::uint32_t reference) {
         return std::floor(larger *
                           static_cast<float>(nearest(steps(all) * steps(out) / steps(reference))));

@@ -1,11 +1,11 @@
 #pragma once
 // What the distortion driver knows of a lens. Positions and lengths are pixels of the sensor unless
-// it is said otherwise.
+// it is said otherwise. Where the sensor bins, they are the pixels that it sends.
 
 #include "camera/records/geometry.h"
 #include "camera/records/lens/optics_calibration.h"
 
-/// What doesn't change.
+/// What doesn't change while the sensor keeps its mode.
 struct sDistStatic {
     float pixSizeMM;
     std::uint32_t reserved;

@@ -91,6 +91,49 @@ TEST_F(Distortion, TheWideCamerasWindowShowsWhatTheTeleCameraSees) {
     });
 }
 
+TEST_F(Distortion, ABinnedSensorSeesTheSameInHalfThePixels) {
+    run([] {
+        sDistortionCalData lens = lens_of(3000);
+        lens.c3.oc_x = 0.1;
+        lens.c3.base_approx_inverse_coef[0] = 1;
+        for (const auto version : {EXTRINSIC_V2, EXTRINSIC_SENSOR_C4}) {
+            sExtBaseCalData placed = standing_at({});
+            placed.version = version;
+            struct Seen {
+                std::array<int, 4> window;
+                float centre; ///< mm from the sensor's
+                short further;
+            };
+            const auto seen = [&](bool tele_bins, bool wide_bins) {
+                Pair pair(&placed, lens_of(6000), lens);
+                if (tele_bins) pair.SetSensorSize(0, 2016, 1512, true);
+                if (wide_bins) pair.SetSensorSize(1, 2016, 1512, true);
+                pair.SetImageSize(1, 1440, 1080);
+                constexpr _sVector3d gravity = {0, 1, 0};
+                pair.CenterXYAdjust(nullptr, nullptr, &gravity);
+                sDistortion now;
+                sDistStatic known;
+                short table[gdc_entries];
+                EXPECT_EQ(pair.GetDistortionParams(1, &now) + pair.GetDistortionStatic(1, &known) +
+                              pair.GetStaticGDCMemTable(table, 1, nullptr),
+                          0);
+                const float middle = static_cast<float>(now.sensorWidth) / 2;
+                return Seen{pair.window(), (now.optical_cxy[0] - middle) * known.pixSizeMM,
+                            table[gdc_entries / 2]};
+            };
+            const Seen whole = seen(false, false);
+            for (const auto& [tele_bins, wide_bins] :
+                 {std::pair{true, true}, {false, true}, {true, false}}) {
+                const Seen it = seen(tele_bins, wide_bins);
+                for (std::size_t i = 0; i < it.window.size(); ++i)
+                    EXPECT_NEAR(it.window[i] * (wide_bins ? 2 : 1), whole.window[i], 3) << i;
+                EXPECT_NEAR(it.centre, whole.centre, 1e-5);
+                EXPECT_EQ(it.further, whole.further);
+            }
+        }
+    });
+}
+
 TEST_F(Distortion, WithoutAWholeCalibrationThereAreDefaultWindowsAndNoTable) {
     offer.platform = 77; // nobody knows this board
     run([] {

@@ -66,10 +66,11 @@ bool CImageCaptureFiskeDualPrime::GroupCommand(std::size_t ch, std::int32_t opco
 }
 
 void CImageCaptureFiskeDualPrime::CommandDone(std::size_t ch, std::int32_t opcode) {
-    const sBTRect& crop = Camera(ch).zoom.sensorReadOutCropRect;
-    if (opcode == ic_command::ConfigurationSet.opcode)
+    const Stub& camera = Camera(ch);
+    const sBTRect& crop = camera.zoom.sensorReadOutCropRect;
+    if (opcode == ic_command::ConfigurationSet.opcode && camera.hSensor != nullptr)
         hDist->SetSensorSize(LensOf(ch), static_cast<ic::u16>(crop.width),
-                             static_cast<ic::u16>(crop.height));
+                             static_cast<ic::u16>(crop.height), camera.SensorConfig().binW != 0);
     CImageCaptureFiskePair::CommandDone(ch, opcode);
 }
 

@@ -528,7 +528,7 @@ TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
             std::make_unique<ScriptedDistortion>());
     };
     lens = [](unsigned, CObject& parent) { return new MeasuredLens(parent, 4); };
-    with_pair([&] {
+    const auto ask = [&] {
         start(1);
         std::array<sDistortionMeta, 2> last = {};
         on_frame = [&](unsigned i, const auto& frame) { last[i] = frame->distortion; };
@@ -551,7 +551,11 @@ TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
         EXPECT_EQ(info.polynomials[0][1], int(data.calibration.c3.base_inverse[0] * 1e6));
         EXPECT_EQ(info.extrinsicMatrix[0][3], -9'500'000);
         EXPECT_EQ(data.parameters.sizeX, int(camera[0]->sensor.width));
-    });
+        EXPECT_FLOAT_EQ(data.parameters.pixSizeMM,
+                        float(2 * data.calibration.c3.pixSize_um / 1000));
+    };
+    constexpr std::uint32_t binned = 8;
+    with_pair(ask, binned);
 }
 
 TEST_F(Pair, WhatCannotBeDoneInStepIsRefused) {
