@@ -1,6 +1,7 @@
 #include "encoder/ratecontrol/reference_patterns.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 constexpr std::uint32_t otherIdr = 9; ///< an IDR frame too, by the host's word
@@ -45,10 +46,13 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     if (session.hierMode != HIERARCHY_NONE) return isB;
     if (info.nonReferenceRequest && info.frameType == FRAME_TYPE_P) return true;
     const bool hasTime = info.timescale != 0 && (info.pts != 0 || info.frameNumber == 0);
-    if (!hasTime || session.baseFrameRate == NOT_GIVEN) return isB && !session.lowDelay;
+    const bool hasBase = session.baseFrameRate != 0 && session.baseFrameRate != NOT_GIVEN;
+    if (!hasTime || !hasBase) return isB && !session.lowDelay;
 
     const float baseRate = static_cast<float>(session.baseFrameRate);
-    if (clock.Rate() <= baseRate || (info.frameNumber != 0 && clock.AverageDuration() <= 0)) {
+    // Time stamps are rounded and jitter, and the measured rate with them.
+    if (std::round(clock.Rate()) <= baseRate ||
+        (info.frameNumber != 0 && clock.AverageDuration() <= 0)) {
         framesSinceBase = 0;
         return false;
     }
@@ -57,8 +61,10 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     const float framesPassed = clock.Rate() * clock.Duration() / static_cast<float>(info.timescale);
     const float framesPerBase = clock.Rate() / baseRate;
     const bool isKey = info.frameType == FRAME_TYPE_IDR || info.frameType == FRAME_TYPE_I;
+    // With low delay all frames but a few are B frames, and count like P frames.
     const bool mayBeDropped =
-        isB || (!isKey && (session.baseFrameRate == 1 || framesSinceBase < framesPerBase));
+        (isB && !session.lowDelay) ||
+        (!isKey && (session.baseFrameRate == 1 || framesSinceBase < framesPerBase));
     if (mayBeDropped)
         framesSinceBase += framesPassed;
     else if (info.frameNumber == 0)

@@ -574,26 +574,36 @@ TEST(RateControl, ReferencePatterns) {
 
 /// Half of the frames may be dropped at twice the base rate, and whoever asks gets the same answer.
 TEST(RateControl, FramesBeyondTheBaseRateAreNotReferences) {
-    sCRCInitParams params = CodedStream::Session(oneMegabit);
-    params.frameRate = 60;
-    CodedStream stream(params);
-    stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 1500; };
-    std::int32_t flag = 0;
-    std::uint32_t nonReferences = 0;
-    for (std::uint32_t number = 0; number < 600; ++number) {
-        RCFrameInfo info = {};
-        info.frameNumber = number;
-        info.frameType = number ? FRAME_TYPE_P : FRAME_TYPE_IDR;
-        info.pts = stream.pts(number);
-        info.timescale = 90000;
-        stream.Code();
-        const bool first = stream.rateControl.getIsThisFrameMarkedAsNonReference(&info, &flag);
-        EXPECT_EQ(stream.rateControl.getIsThisFrameMarkedAsNonReference(&info, &flag), first);
-        nonReferences += first;
+    for (const auto& [baseRate, lowDelay, expected] :
+         {std::tuple{30u, false, 300}, {30u, true, 300}, {60u, false, 0}, {0u, false, 0}}) {
+        SCOPED_TRACE(testing::Message() << baseRate << (lowDelay ? ", low delay" : ""));
+        sCRCInitParams params = CodedStream::Session(oneMegabit);
+        params.frameRate = 60;
+        params.baseFrameRate = baseRate;
+        params.lowDelay = lowDelay;
+        CodedStream stream(params);
+        // In microseconds, so a little too short or too long.
+        stream.timescale = [](std::uint32_t) { return 1'000'000; };
+        stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 50'000ull / 3; };
+        std::int32_t flag = 0;
+        std::uint32_t nonReferences = 0;
+        for (std::uint32_t number = 0; number < 600; ++number) {
+            RCFrameInfo info = {};
+            info.frameNumber = number;
+            info.frameType = number == 0               ? FRAME_TYPE_IDR
+                             : lowDelay && number != 1 ? FRAME_TYPE_B
+                                                       : FRAME_TYPE_P;
+            info.pts = stream.pts(number);
+            info.timescale = stream.timescale(number);
+            stream.Code();
+            const bool first = stream.rateControl.getIsThisFrameMarkedAsNonReference(&info, &flag);
+            EXPECT_EQ(stream.rateControl.getIsThisFrameMarkedAsNonReference(&info, &flag), first);
+            nonReferences += first;
+        }
+        EXPECT_NEAR(nonReferences, expected, 2);
+        EXPECT_EQ(flag, expected != 0);
+        EXPECT_FALSE(stream.rateControl.getIsThisFrameMarkedAsNonReference(nullptr, &flag));
     }
-    EXPECT_NEAR(nonReferences, 300, 2);
-    EXPECT_EQ(flag, 1);
-    EXPECT_FALSE(stream.rateControl.getIsThisFrameMarkedAsNonReference(nullptr, &flag));
 }
 
 /// Whatever a host asks for and an encoder reports, the QP is one that the quantiser has.

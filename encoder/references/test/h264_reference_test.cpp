@@ -17,6 +17,7 @@ TEST(H264References, ADecoderTakesTheEncodersReferences) {
         {{.GOP_M = 2, .references = 2}, false, true},
         {{.GOP_M = 4, .references = 4, .twoReferences = true}, true, true},
         {{.GOP_M = 1, .references = 2, .lowDelay = true}, false, false},
+        {{.GOP_M = 1, .references = 2, .baseFrameRate = 15, .lowDelay = true}, false, true},
         // Every second frame, or two of three, may be dropped: nobody refers to them.
         {{.GOP_M = 1, .references = 2, .twoReferences = true, .baseFrameRate = 15}, true, true},
         {{.GOP_M = 1, .references = 4, .twoReferences = true, .baseFrameRate = 10}, true, true},
