@@ -210,6 +210,7 @@ class CHEVCController final : public CCodecController {
     // --- mcpu_setup.cpp ---
     void ConfigureMCPUs(const Run& run);
     void ConfigureNoMCPUs(const Run& run) const;
+    const PassState* RateControlPass() const;
     void ChooseQpModulation(const Run& run);
     void SetInputStage(const Run& run) const;
     hevc_block::Head Features(const Run& run) const;

@@ -83,8 +83,8 @@ struct MotionEst {
     ScaledRegions regions;
     std::uint32_t regionThreshold = ScaledRegions::kThreshold;
     std::int32_t regionBox[4] = {}; ///< least x and y, greatest x and y
-    std::uint32_t softMaxQp;
-    std::uint32_t softMinQp;
+    std::int32_t softMaxQp;
+    std::int32_t softMinQp;
     std::uint32_t mapWidth; ///< in words
     std::uint32_t loweredTotal;
 };

@@ -127,11 +127,15 @@ StaticAreaMaps::Frame CHEVCController::StaticAreaFrame(const Run& run) const {
             .previousQp = static_cast<std::int32_t>(CurrentPass().previousQp)};
 }
 
+/// None where the host chooses the QPs.
+const PassState* CHEVCController::RateControlPass() const {
+    return ManagesPictures() ? &rateControl->Pass(EncCommParams.lookAheadPassRcIndex) : nullptr;
+}
+
 void CHEVCController::ChooseQpModulation(const Run& run) {
     const StaticAreaMaps::Frame frame = StaticAreaFrame(run);
     staticAreas.Choose(frame, LowersStaticAreas());
-    const PassState* const rate =
-        ManagesPictures() ? &rateControl->Pass(EncCommParams.lookAheadPassRcIndex) : nullptr;
+    const PassState* const rate = RateControlPass();
     Pass& pass = CurrentPass();
     const bool takesThresholds = video.rc.bEnableQPModRefresh != 0;
     if (takesThresholds && run.picture->bRefreshData) {
@@ -255,7 +259,7 @@ void CHEVCController::WriteMotionEstBlock(const Run& run, hevc_block::Head head)
     const StaticAreaMaps::Lowering& lowering = staticAreas.Chosen();
     const auto qp = static_cast<std::int32_t>(run.qp),
                offset = static_cast<std::int32_t>(QpBdOffset());
-    const sCRCInitParams bounds = RateControlParameters();
+    const PassState* const rate = RateControlPass();
     hevc_block::MotionEst meMem = {
         .head = head,
         .numFPCPUCand = video.numFPCPUCand,
@@ -286,8 +290,8 @@ void CHEVCController::WriteMotionEstBlock(const Run& run, hevc_block::Head head)
         .staticQpLimit = std::min(lowering.referenceQp + 5, qp),
         .fitsUltraHd = valid.widthIn8Pixels < 481 && valid.heightIn8Pixels < 273,
         .regions = regions,
-        .softMaxQp = bounds.softMaxQp,
-        .softMinQp = bounds.softMinQp,
+        .softMaxQp = rate ? rate->curMaxQp : 51,
+        .softMinQp = rate ? rate->curMinQp : 0,
         .mapWidth = staticAreas.MapWidth(),
         .loweredTotal = lowering.loweredTotal};
 

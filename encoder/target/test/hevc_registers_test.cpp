@@ -56,6 +56,25 @@ TEST_F(HevcRegisters, TellThresholdsStrengthAndWeights) {
                 ElementsAre(0xC300015, 0xAAA0018, 0x10000010));
 }
 
+/// Rate control has bounds of its own, which move; a host that chooses the QPs has none.
+TEST_F(HevcRegisters, BoundTheBlocksQpsLikeTheFrames) {
+    for (const auto& [mode, most, least] :
+         {std::tuple{MIREL_RC_ON, 48u, 14u}, {MIREL_RC_OFF, 51u, 0u}}) {
+        chip::SessionSettings settings = with([](uCMirelCmd& init) {
+            MIREL_FW_RC_PARAMS& rc = video_of(init).rc;
+            rc.softMaxQpEnable = rc.softMinQpEnable = 1;
+            rc.SoftMaxQP = 50;
+            rc.SoftMinQP = 10;
+        });
+        settings.rate_control = mode;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(1) && recording.stop());
+        const std::uint32_t index = offsetof(hevc_block::MotionEst, softMaxQp) / 4;
+        EXPECT_EQ(dataWord(reg::mcpu::motionEst, index), most) << +mode;
+        EXPECT_EQ(dataWord(reg::mcpu::motionEst, index + 1), least) << +mode;
+    }
+}
+
 TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
     const auto adjustInit = [](uCMirelCmd& init) {
         auto& [header, video, vps, sps, pps, rps, priority] = init.hevcInit;
