@@ -374,24 +374,25 @@ TEST_F(HubSensors, AnAccelerometerThatPausedForgetsWhatItMeasured) {
 }
 
 TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {
+    const auto expect_spacing = [&](std::uint32_t spacing) {
+        const auto samples = during("accel", 110'000);
+        ASSERT_GE(samples.size(), 2u);
+        EXPECT_EQ(samples[1].time() - samples[0].time(), spacing);
+    };
+    hub.set("accel", property::latency, 50'000);
+    hub.set("accel", property::interval, 1250);
+    expect_spacing(1250);
+
+    // It counts at once: someone always wants the accelerometer, so its period may never change.
     EXPECT_EQ(hub.set("accel", property::timing, 2, 6000, 200).status, OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(hub.set("accel", property::timing, 3, 5100, 200, 5200));
     EXPECT_TRUE(hub.set("accel", property::timing, 2, 5000, 200));
-    hub.set("accel", property::latency, 50'000);
-    hub.set("accel", property::interval, 1250);
-    const auto samples = during("accel", 110'000);
-    ASSERT_GE(samples.size(), 2u);
-    EXPECT_EQ(samples[1].time() - samples[0].time(), 1300u);
-
-    // A better one counts from the next change of the period on.
+    expect_spacing(1300);
+    hub.set("gyro", property::latency, 50'000);
+    hub.set("gyro", property::interval, 1250);
+    expect_spacing(1275);
     EXPECT_TRUE(hub.set("accel", property::timing, 4, 5000, 200, 5000));
-    for (const std::uint32_t spacing : {1300, 1250}) {
-        const auto later = during("accel", 110'000);
-        ASSERT_GE(later.size(), 2u);
-        EXPECT_EQ(later[1].time() - later[0].time(), spacing);
-        hub.set("accel", property::interval, 0);
-        hub.set("accel", property::interval, 1250);
-    }
+    expect_spacing(1250);
 }
 
 TEST_F(HubSensors, ATimingCalibrationKeepsTheUnits) {

@@ -69,7 +69,6 @@ class BMI262 final : public VemraAccelGyroCombo {
     std::uint8_t mode_ = 0, rate_code_ = 0, duty_bits_ = 0, averaging_ = 0, auxiliary_ = 0;
     std::uint32_t watermark_ = 0;
 
-    std::uint64_t frame_interval_ = 0; ///< ticks
     std::int32_t temperature_ = 0;
     std::uint64_t mismatched_frames_ = 0, invalid_frames_ = 0;
     kor_lasting_report mismatch_report_, invalid_report_;

@@ -72,7 +72,6 @@ OSPRYResult BMI262::setSamplePeriod(const Periods& wanted) {
         return result;
     }
     tellPeriod(period, accel_duty, gyro_duty);
-    frame_interval_ = OSPRY_us_to_ticks(second() / (1'000'000 / period));
     // Frames of the rate before would get the wrong times.
     if (rate_code_ != std::get<2>(before)) watermark_ = 0;
     return setWatermark(period, wanted.latency);
@@ -117,13 +116,14 @@ void BMI262::armScript() {
 }
 
 void BMI262::drainFifo() {
+    constexpr std::uint32_t fastest = 800; // frames a second
     Frame frames[most_frames];
     std::optional<std::uint64_t> batch_time;
     for (std::uint64_t read_at = 0;
          bus_.readResult(std::as_writable_bytes(std::span(frames)), &read_at);) {
         if (!batch_time) batch_time = OSPRY_ticks_to_us(read_at);
         // The last frame has set the script off. A client may change the settings meanwhile.
-        const std::uint64_t interval = frame_interval_;
+        const std::uint64_t interval = OSPRY_us_to_ticks(second() / (fastest >> rate_code_));
         const std::size_t count = read_steps_[1].length / sizeof(Frame);
         for (std::size_t i = 0; i < count; ++i)
             takeFrame(frames[i], OSPRY_ticks_to_us(read_at - (count - 1 - i) * interval));

@@ -24,16 +24,17 @@ void VemraAccelGyroCombo::tellPeriod(std::uint32_t period, std::uint32_t accelFa
     });
 }
 
-void VemraAccelGyroCombo::setActiveScale(std::uint32_t scale) {
-    calibration_.active = scale;
-    accel.timing = gyro.timing = {scale, calibration_.base};
+void VemraAccelGyroCombo::chooseScale() {
+    Calibration& c = calibration_;
+    c.active = enabled_sensors == accelerometer ? c.accel_only : c.combined;
+    accel.timing = gyro.timing = {c.active, c.base};
 }
 
 OSPRYResult VemraAccelGyroCombo::enable(Sensor sensor, bool on) {
     const std::uint32_t mask = on ? enabled_sensors | sensor : enabled_sensors & ~sensor;
     if (mask == 0) sample_period = 0;
     if (const OSPRYResult result = setEnabledSensors(mask)) return result;
-    setActiveScale(mask == accelerometer ? calibration_.accel_only : calibration_.combined);
+    chooseScale();
     if (sensor == gyroscope && notifies_gyro_power) gyro.setPowerReason(Gyro::chip_asks, on);
     if (on)
         tellPeriod(sample_period, accel_duty, gyro_duty);
@@ -87,7 +88,7 @@ OSPRYResult VemraAccelGyroCombo::calibrate(OSPRYRequest& request) {
         if (each * base < 800'100 || each * base > 1'199'999) return OSPRY_ERR_BAD_ARGUMENT;
 
     calibration_ = {kind, scale, scale, alone, base};
-    setActiveScale(scale);
+    chooseScale();
     if (accel.controller.minimumInterval() == 0) accel.setUsualRange(kind == 4 ? 16 : 8);
     return OSPRY_OK;
 }

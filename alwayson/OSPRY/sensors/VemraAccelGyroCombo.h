@@ -72,7 +72,7 @@ class VemraAccelGyroCombo : public OSPRYService {
         std::uint32_t active = 5000, combined = 5000, accel_only = 5000, base = 200;
     };
 
-    void setActiveScale(std::uint32_t scale);
+    void chooseScale();
     OSPRYResult calibrate(OSPRYRequest& request);
     OSPRYResult testClients(OSPRYRequest& request);
 
