@@ -51,8 +51,10 @@ void VQPressureModule::setRate(Rate rate, std::uint64_t since) {
 
 void VQCompassModule::start(RunLoop*, VQModuleHost& service) {
     fService = &service;
-    if (fCompass.registerDataCallback<&VQCompassModule::dataCallback>(VQ_compass, this))
-        fCompass.setPropertyU32(10'000);
+    if (!fCompass.registerDataCallback<&VQCompassModule::dataCallback>(VQ_compass, this)) return;
+    // Samples are compared with the attitude of now, so they can't wait for a host's batches.
+    fCompass.setProperty(zeph::property::latency, 10'000);
+    fCompass.setPropertyU32(10'000);
 }
 
 void VQCompassModule::processCommand(const VQCommand& command) {

@@ -199,6 +199,21 @@ TEST_F(MotionHub, AfterAGapTheCompassSaysHowFarTheDeviceHasTurned) {
     EXPECT_LT(degrees_apart(motion.device_motions["devmotion"].back().heading, 180), 5);
 }
 
+TEST_F(MotionHub, ATurnIsNoMagnetWhileTheHostBatchesTheCompass) {
+    const float scale = 1 / std::hypot(20.f, 40.f);
+    ASSERT_TRUE(motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
+                hub.set("compass", zeph::property::latency, 1'000'000) &&
+                hub.set("compass", interval, 10'000) && hub.set("devmotion", interval, 20'000) &&
+                wait(2));
+    auto& samples = motion.device_motions["devmotion"];
+    samples.clear();
+    world.turn(now(), 3, z_axis, 90);
+    ASSERT_TRUE(wait(4));
+    EXPECT_LT(degrees_apart(samples.back().heading, 180), 1);
+    for (const auto& sample : samples)
+        ASSERT_FALSE(sample.flags & vq::status::field_disturbed);
+}
+
 TEST_F(MotionHub, NorthIsFoundBehindATurnThatTheGyroscopeHasSeenOnlyInPart) {
     const float scale = 1 / std::hypot(20.f, 40.f);
     ASSERT_TRUE(motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}));
