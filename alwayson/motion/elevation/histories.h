@@ -4,6 +4,7 @@
 #include "alwayson/motion/core/VQRing.h"
 #include "alwayson/motion/core/records.h"
 
+#include <algorithm>
 #include <optional>
 
 class VQHistory : public VQRing<VQTimedValue, 16> {
@@ -30,10 +31,9 @@ class VQStepHistory : public VQRing<VQStepRecord, 16> {
         if (empty() || vq::age(time, newest().time) > vq::one_second / 2) return std::nullopt;
         for (const VQStepRecord& pass : *this) {
             if (pass.time <= time) continue;
-            if (time < pass.start || pass.steps < 2 || pass.start == 0)
-                return pass.count - pass.steps;
+            if (time < pass.start) return pass.count - pass.steps;
             const std::uint64_t to_come =
-                (pass.time - time) * (pass.steps - 1) / (pass.time - pass.start);
+                (pass.time - time) * (std::max(pass.steps, 1u) - 1) / (pass.time - pass.start);
             return pass.count - static_cast<std::uint32_t>(to_come);
         }
         return newest().count;

@@ -438,6 +438,14 @@ TEST(MotionFloors, TheyNeedHeightSpeedAndSteps) {
     }
 }
 
+TEST(MotionClimbs, APassesStepsComeOneByOneFromItsStartOn) {
+    VQStepHistory history;
+    history.push({.count = 11, .steps = 1, .start = 1000, .time = 2000});
+    history.push({.count = 14, .steps = 3, .start = 3000, .time = 5000});
+    for (const auto& [time, steps] : {std::pair{500u, 10u}, {1500, 11}, {2500, 11}, {4000, 13}})
+        EXPECT_EQ(history.stepsAt(time), steps) << time;
+}
+
 TEST(MotionClimbs, ALandingIsPartOfTheStairsAndNoiseOnTheLevelIsNone) {
     const auto climbed = [](const std::vector<std::pair<int, float>>& flights) {
         VQElevationGain gain;
