@@ -13,7 +13,7 @@ inline constexpr imx::Shape es1_shapes[] = {
 //   size        offset   binned
     {3856, 2340,   0,  0},
     {3120, 2336, 368,  2},
-    {3840, 2160,   8, 44},
+    {3840, 2160,   8, 88},
     {3088, 2320, 384, 10},
     {3088, 1170, 384, 10, 0, 1},
 };
@@ -36,7 +36,7 @@ inline constexpr imx::Readout es1_readout[] = {
 
 inline constexpr imx::Shape es2_shapes[] = {
     es1_shapes[0], es1_shapes[1], es1_shapes[2], es1_shapes[3],
-    {3856, 1170,   8, 44, 0, 1},
+    {3856, 1170,   0,  0, 0, 1},
 };
 inline constexpr auto IMX314_ES2_Configs = imx::make_modes(shared, es2_shapes, {
     { 7672, 296, 4616, 2528},

@@ -7,12 +7,7 @@
 
 namespace {
 
-constexpr auto IMX354_ES2_Configs = [] {
-    auto modes = imx::with_id(imx314::IMX314_ES2_Configs, 0x354);
-    modes[2].yOffset = 88;
-    modes[4].xOffset = modes[4].yOffset = 0;
-    return modes;
-}();
+constexpr auto IMX354_ES2_Configs = imx::with_id(imx314::IMX314_ES2_Configs, 0x354);
 constexpr auto imx354_modes = IMX_MODE_TABLE(IMX354_ES2_Configs, imx314::es2_readout);
 
 constexpr std::uint8_t first_late_silicon = 0xC0;
