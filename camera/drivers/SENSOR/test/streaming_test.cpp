@@ -10,10 +10,11 @@ struct Silicon {
     unsigned clock; ///< the pixel-clock configuration
     unsigned modes;
     std::uint32_t platform = 194;
+    std::uint8_t project = 0; ///< as the module's memory says
 
     friend void PrintTo(const Silicon& it, std::ostream* out) {
         *out << it.chip.name << "_ES" << +it.revision << "_clock" << it.clock << "_board"
-             << it.platform;
+             << it.platform << "_project" << +it.project;
     }
 };
 
@@ -23,7 +24,7 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
     const Silicon& silicon = GetParam();
     offer.platform = silicon.platform;
     with_bus([&] {
-        attach(silicon.chip, {.revision = silicon.revision});
+        attach(silicon.chip, {.nvm = {0, silicon.project}, .revision = silicon.revision});
         ASSERT_EQ(sensor->PixFreqConfigSet(silicon.clock), 0);
         for (unsigned number = 0; number < silicon.modes; ++number) {
             SCOPED_TRACE(number);
@@ -37,7 +38,7 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             sensor->StreamingStop();
             EXPECT_EQ(frame.width, mode.width);
             EXPECT_EQ(frame.height, mode.height >> sensor->IsSifrOnGet(number));
-            if (&silicon.chip != &chip::imx314) { // its modes tell other offsets
+            if (&silicon.chip != &chip::imx314 || silicon.revision > 1) { // the first has others
                 EXPECT_NEAR(frame.y, mode.yOffset, 4);
             }
             if (sensor->SIFRRatioGet() != 256) continue;
@@ -55,18 +56,18 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Silicon{chip::imx343, 1, 0, 9}, Silicon{chip::imx343, 2, 0, 9},
                     Silicon{chip::imx343, 2, 1, 9}, Silicon{chip::imx353, 1, 0, 9},
                     Silicon{chip::imx353, 2, 0, 10}, Silicon{chip::imx353, 2, 1, 10},
-                    Silicon{chip::imx353, 2, 0, 9, 164}, Silicon{chip::imx356, 1, 0, 10},
-                    Silicon{chip::imx356, 2, 1, 10}, Silicon{chip::imx303, 1, 0, 8},
-                    Silicon{chip::imx303, 2, 0, 8}, Silicon{chip::imx313, 1, 0, 8},
-                    Silicon{chip::imx313, 2, 0, 8}, Silicon{chip::imx314, 1, 0, 5},
-                    Silicon{chip::imx314, 2, 0, 5}, Silicon{chip::imx354, 2, 0, 5},
-                    Silicon{chip::imx229, 2, 0, 5}, Silicon{chip::imx403, 1, 0, 8},
-                    Silicon{chip::imx403, 2, 0, 8}, Silicon{chip::imx405, 1, 0, 8},
-                    Silicon{chip::imx405, 2, 0, 8}, Silicon{chip::imx405, 2, 0, 8, 164},
-                    Silicon{chip::imx505, 2, 0, 8}, Silicon{chip::ov7736, 2, 0, 1},
-                    Silicon{chip::ov7739, 2, 0, 2}, Silicon{chip::imx414, 2, 0, 10},
-                    Silicon{chip::imx514, 2, 0, 8}, Silicon{chip::vd56g0, 2, 0, 3},
-                    Silicon{chip::vd56g2, 2, 0, 3}),
+                    Silicon{chip::imx353, 2, 0, 9, 164}, Silicon{chip::imx353, 2, 0, 10, 194, 26},
+                    Silicon{chip::imx356, 1, 0, 10}, Silicon{chip::imx356, 2, 1, 10},
+                    Silicon{chip::imx303, 1, 0, 8}, Silicon{chip::imx303, 2, 0, 8},
+                    Silicon{chip::imx313, 1, 0, 8}, Silicon{chip::imx313, 2, 0, 8},
+                    Silicon{chip::imx314, 1, 0, 5}, Silicon{chip::imx314, 2, 0, 5},
+                    Silicon{chip::imx354, 2, 0, 5}, Silicon{chip::imx229, 2, 0, 5},
+                    Silicon{chip::imx403, 1, 0, 8}, Silicon{chip::imx403, 2, 0, 8},
+                    Silicon{chip::imx405, 1, 0, 8}, Silicon{chip::imx405, 2, 0, 8},
+                    Silicon{chip::imx405, 2, 0, 8, 164}, Silicon{chip::imx505, 2, 0, 8},
+                    Silicon{chip::ov7736, 2, 0, 1}, Silicon{chip::ov7739, 2, 0, 2},
+                    Silicon{chip::imx414, 2, 0, 10}, Silicon{chip::imx514, 2, 0, 8},
+                    Silicon{chip::vd56g0, 2, 0, 3}, Silicon{chip::vd56g2, 2, 0, 3}),
     testing::PrintToStringParamName());
 
 TEST_F(SensorStreaming, RateExposureAndGainShowInTheFramesThatTheDelaysName) {
