@@ -29,7 +29,9 @@ HevcSession::HevcSession(const SessionPlan& sessionPlan)
     init.rcMode = MIREL_RC_ON;
     init.bitrate = 1000000;
     init.frameRate = 30;
-    init.baseFrameRate = mode == HIERARCHY_NONE && !plan.bFramesAreReferences ? NOT_GIVEN : 30;
+    init.baseFrameRate = mode != HIERARCHY_NONE || plan.bFramesAreReferences ? 30
+                         : plan.lowDelay                                     ? 15
+                                                                             : NOT_GIVEN;
     init.softMaxQp = 51;
     init.allowFrameReordering = init.hierarchicalB = mode == HIERARCHY_B;
     init.bFrames = plan.options.GOP_M - 1;
