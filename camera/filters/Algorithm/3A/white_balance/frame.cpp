@@ -61,9 +61,12 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
         ProcessFDInput(latest);
         ProcessSceneClassifierInput(latest);
     }
-    if (latest.awb.carriedWB.isMatchedSlave) {
+    // It may be locked, and lead with its next frame. A flash's own colours aren't for that.
+    if (latest.awb.carriedWB.isMatchedSlave &&
+        camera::flash_phase(latest.flash.exposurePhase) == camera::FlashPhase::off) {
         const std::uint16_t* const gain = latest.awb.wbGains;
         core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
+        previewGains = {gain[0], gain[1], gain[3]};
     }
     if (!latest.masterCam) return;
 
