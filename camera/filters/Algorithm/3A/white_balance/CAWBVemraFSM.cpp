@@ -165,9 +165,11 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     Output(CAWB_OUTPUT_1, frame->output);
 }
 
-/// The next frame's white counts at once, also when no still has come of the flash.
+/// The next frame's white counts at once, also when no still has come of the flash. If another
+/// camera has led since, white goes on from that one's, and not from before the flash.
 void AWBChannel::Restore() {
-    core.SetFlashStateForHistAWB(true, 0, 0, 0);
+    const bool takesLead = frame->meta.proc.masterSwitched;
+    core.SetFlashStateForHistAWB(!takesLead, 0, 0, 0);
     if (frame->host != nullptr) *frame->host = pAWBMetaDataHostPreflash;
-    if (lastPosted) Output(CAWB_OUTPUT_0, lastPosted);
+    if (lastPosted && !takesLead) Output(CAWB_OUTPUT_0, lastPosted);
 }
