@@ -138,7 +138,8 @@ class AWBChannel {
     std::uint32_t lastFrameNumber = 0;
     bool master = false; ///< in the last frame that the core has run on
     bool updateSuspended = false;
-    /// The last frame was lit by a flash or held by the host, or a scheme has been chosen since.
+    /// The last frame was lit by a flash or held by the host, or a scheme has been chosen since, or
+    /// there was none.
     bool lastHadNews = false;
 
     std::uint32_t bracketingFramesLeft = 0;

@@ -104,6 +104,7 @@ AWBChannel::~AWBChannel() {
 void AWBChannel::Start() {
     Suspend(false);
     lastFrameNumber = 0;
+    lastHadNews = true;
     m_stReceivedMsg = {};
     totalStatInputCount = 0;
     for (const eCAWBInput input : {CAWB_INPUT_0, CAWB_INPUT_1}) {
