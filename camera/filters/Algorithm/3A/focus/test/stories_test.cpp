@@ -6,8 +6,7 @@
 // again, as a failure has printed it.
 
 #include "camera/filters/Algorithm/3A/focus/test/PhaseEye.h"
-#include "camera/test/rig.h"
-#include "chip/native/events.h"
+#include "camera/test/stories.h"
 
 namespace af::test {
 namespace {
@@ -315,26 +314,9 @@ chip::Story invent(std::mt19937& random) {
     return story;
 }
 
-struct Bench : camera::test::Rig {
-    void TestBody() override {}
-};
-
 void live(const chip::Story& story, chip::Sight& sight) {
-    Bench().run([&] {
-        auto player = std::make_unique<Player>(sight);
-        chip::tell<Player>(*player, orders, story);
-        player->Judge();
-        const std::string way = player->Resume();
-        player.reset();
-        chip::Sight other;
-        player = std::make_unique<Player>(other);
-        for (const std::string& step : story) // what comes first is what this host is like
-            if (std::ranges::any_of(orders,
-                                    [&](auto& it) { return !it.weight && it.name == step; }))
-                chip::tell<Player>(*player, orders, step);
-        if (const std::string fresh = player->Resume(); way != fresh)
-            sight.note("the lenses go", way + "instead of " + fresh);
-    });
+    const auto [way, fresh] = camera::test::play<Player>(orders, story, sight);
+    if (way != fresh) sight.note("the lenses go", way + "instead of " + fresh);
 }
 
 TEST(FocusStories, EndAsTheHostHasOrdered) {
