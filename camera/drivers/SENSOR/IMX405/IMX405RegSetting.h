@@ -64,15 +64,15 @@ inline constexpr auto IMX505_Configs = imx::make_modes(shared(0x505), shapes_505
     {15360, 512, 2556, 6648},
     {15344, 256, 4712, 3608},
 });
-/// Only for crops and defects; the last mode has none.
+/// The last mode has none: it begins at the array's corner.
 inline constexpr imx::Readout IMX505_Readout_Position[] = {
     {  0, 4159,   0, 2807},
     {160, 3999,   0, 2807},
     {  0, 4159, 236, 2571},
-    {  0, 2079, 236, 2571},
+    {  0, 4159, 236, 2571},
     {160, 3999,   0, 2799},
     {  0, 4159, 236, 2571},
-    {  0, 1919,   0, 1403},
+    {160, 3999,   0, 2807},
 };
 // clang-format on
 

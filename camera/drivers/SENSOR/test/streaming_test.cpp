@@ -39,6 +39,7 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             EXPECT_EQ(frame.width, mode.width);
             EXPECT_EQ(frame.height, mode.height >> sensor->IsSifrOnGet(number));
             if (&silicon.chip != &chip::imx314 || silicon.revision > 1) { // the first has others
+                EXPECT_NEAR(frame.x, mode.xOffset, 4);
                 EXPECT_NEAR(frame.y, mode.yOffset, 4);
             }
             if (sensor->SIFRRatioGet() != 256) continue;
