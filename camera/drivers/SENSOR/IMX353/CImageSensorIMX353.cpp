@@ -110,10 +110,8 @@ int CImageSensorIMX353::InitSettingsSet(unsigned int number) {
     Send(CommonList(tables.sets));
     PrintConfigVersion(tables.title, ConfigurationCode(),
                        patched ? tables.patchedVersion : tables.version, number);
-    // Project GD has only the faster clock's mode tables. The clock itself is in the common one,
-    // and the frame length that goes with it follows.
+    // Project GD has only the faster clock's mode tables; the clock itself is in the common one.
     Send(ModeList(IsProjectGD() && !IsES1() ? imx353::fast : tables.sets, number));
-    Send({registers_.frameLength(FrameLengthCode(totalV_))});
     LinkTimingSend(IsProjectGD() ? 0x10 : 0x02);
     SupplySet(number);
     if (patched) Send(imx343::late_patch(tables.patchCount));

@@ -72,11 +72,12 @@ imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets, un
         set < sets.table->readout.size() ? sets.table->readout[set] : whole;
     const bool binned = imx::is_binned(mode);
     const unsigned int height = mode.height >> IsSifrOnGet(set);
+    // Two modes may share a list, but not the length of their frames.
+    const unsigned int frame = FrameLengthCode(totalV_);
     // The second exposure is read half a frame later, or as late as it still fits.
-    const unsigned int lag =
-        std::min(mode.frameLength / 2, mode.frameLength - height - integrationMargin_);
+    const unsigned int lag = std::min(frame / 2, frame - height - integrationMargin_);
     const imx::Write own[] = {chip_.registers.exposure(imx::initial_exposure),
-                              chip_.registers.frameLength(mode.frameLength)};
+                              chip_.registers.frameLength(frame)};
     imx::RegisterList list(sets.modeCounts[set]);
     list.add(start.empty() ? own : start)
         .add({line_length(LineLengthCode(mode.lineLength)),

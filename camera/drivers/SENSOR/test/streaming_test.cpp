@@ -42,6 +42,7 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
                 EXPECT_NEAR(frame.x, mode.xOffset, 4);
                 EXPECT_NEAR(frame.y, mode.yOffset, 4);
             }
+            EXPECT_NEAR(frame.period_seconds * mode.maxFps / 256, 1, 0.05);
             if (sensor->SIFRRatioGet() != 256) continue;
             const double line = 1.0 * mode.lineLength / mode.pixClk;
             EXPECT_NEAR(frame.period_seconds, mode.frameLength * line, 4 * line);
@@ -70,6 +71,16 @@ INSTANTIATE_TEST_SUITE_P(
                     Silicon{chip::imx414, 2, 0, 10}, Silicon{chip::imx514, 2, 0, 8},
                     Silicon{chip::vd56g0, 2, 0, 3}, Silicon{chip::vd56g2, 2, 0, 3}),
     testing::PrintToStringParamName());
+
+/// Modules whose lens was measured without the array's border load one list for two modes.
+TEST_F(SensorStreaming, AModeWithAnothersListHasItsOwnRate) {
+    with_bus([&] {
+        attach(chip::imx414, {NvmImage{}.put(512, 0xF2).put(608, 7)});
+        ASSERT_EQ(sensor->ConfigGet(9)->index, 1u);
+        stream(9);
+        EXPECT_NEAR(model->frame().period_seconds, 1 / 60.0, 1e-4);
+    });
+}
 
 TEST_F(SensorStreaming, RateExposureAndGainShowInTheFramesThatTheDelaysName) {
     with_bus([&] {
