@@ -70,7 +70,7 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
     const float temperature = meta.projector.temperature;
 
     reprocessMode_ = OriginOf(in);
-    currProbeMode_ = meta.ae.probeMode;
+    currProbeMode_ = code_word_of(meta);
     frameStartTime_ = IspTimeCodeGet();
     PDE_MESSAGE(">>> PDE Tarsa CH:%d FC:0x%x SMPM:%d,%d R:%d O:%d,%d,%d FM:%d,%d,%zu G:%d,%d "
                 "FL:%d,%d B:%d,%d UC:%u",

@@ -37,10 +37,10 @@ inline bool is_dense(eCIspProjectorSubMode mode) {
 inline bool is_without_dots(eCIspProjectorSubMode mode) {
     return mode == CISP_PROJECTOR_SUBMODE_NONE || mode == CISP_PROJECTOR_SUBMODE_IRFLOOD;
 }
-/// By which a frame is measured. One without dots has a word for what the projector would show.
+/// By which a frame is measured. One without dots has the strobe type of those beside it.
 inline eCIspProjectorSubMode measured_pattern_of(const sMetaData& meta) {
     if (const eCIspProjectorSubMode shown = pattern_of(meta); !is_without_dots(shown)) return shown;
-    switch (meta.ae.strobePattern) {
+    switch (meta.ae.probeMode) {
     case 4:
         return CISP_PROJECTOR_SUBMODE_DENSE;
     case 6:
@@ -51,6 +51,9 @@ inline eCIspProjectorSubMode measured_pattern_of(const sMetaData& meta) {
         return CISP_PROJECTOR_SUBMODE_SPARSE;
     }
 }
+
+/// Which of its two code words the projector was told to add to its dots; 0: none.
+inline std::uint32_t code_word_of(const sMetaData& meta) { return meta.ae.strobeSubMode; }
 
 inline eKVZFlow face_flow_of(const sMetaData& meta) {
     return eKVZFlow{static_cast<std::uint32_t>(meta.ae.irMarker)};

@@ -115,7 +115,7 @@ struct Infrared : Capture {
     static constexpr std::uint32_t dark = 0, flood = 3, dots = 4, clocks_a_millisecond = 792'000,
                                    cold_flood = Projector::flood_current * 0xCC / 255;
     struct Light {
-        std::uint32_t type, width, current;
+        std::uint32_t type, codeWord, width, current;
         double exposure, gain, begin;
     };
 
@@ -127,6 +127,7 @@ struct Infrared : Capture {
         with_camera([&](RawCamera& camera) {
             cameras[0].listen([&](const chip::SensorFrame& frame) {
                 real[frame.number] = {projector->type,
+                                      projector->codeWord,
                                       projector->mode.mode,
                                       projector->current(),
                                       frame.exposure.seconds * 1e6,
@@ -152,6 +153,7 @@ struct Infrared : Capture {
         EXPECT_EQ(light.current, pattern == flood ? cold_flood : 0) << frame->frameCount;
         if (pattern != dark) {
             EXPECT_EQ(light.type, pattern) << frame->frameCount;
+            EXPECT_EQ(light.codeWord, frame->ae.strobeSubMode) << frame->frameCount;
             EXPECT_NEAR(time, light.width, 20) << frame->frameCount;
         }
         return {pattern, static_cast<int>(std::lround(time / 1000))};
@@ -334,6 +336,7 @@ TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
             ir.pair.masterFrames[i].exposure = (2 + i) * clocks_a_millisecond;
             ir.pair.masterFrames[i].analogGain = 0x400;
             ir.ir.irStrobe[i] = i == 0 ? flood : dots;
+            ir.ir.irStrobeAux[i] = 2 * i;
         }
         const std::uint64_t start = camera.Next()->timestamp;
         results.post(ir);

@@ -31,9 +31,9 @@ struct Projector final : CStrobeDriver {
         return true;
     }
 
-    int ProjectorModeControl(eStrobeType kind, unsigned int, unsigned int level, unsigned int width,
-                             ProjectorMode*) override {
-        type = kind, mode = {}, mode.mode = width;
+    int ProjectorModeControl(eStrobeType kind, unsigned int word, unsigned int level,
+                             unsigned int width, ProjectorMode*) override {
+        type = kind, codeWord = word, mode = {}, mode.mode = width;
         if (kind == eStrobeType{3}) mode.flood = {flood_current * level / 255, 0, width};
         return 0;
     }
@@ -69,7 +69,7 @@ struct Projector final : CStrobeDriver {
 
     float degrees = 20;
     std::vector<std::uint64_t> capacitance_steps;
-    std::uint32_t type = 0, fault_code = 0;
+    std::uint32_t type = 0, codeWord = 0, fault_code = 0;
     std::uint32_t state = 3; ///< once it has power
     ProjectorMode mode = {};
     ProjectorError fault = {};

@@ -299,7 +299,7 @@ TEST_F(ProjectorCalibration, AProbingProjectorIsKnownByItsCodeWord) {
             scene.dots.groups = {};
             scene.dots.groups[emitter] = &light;
             frame(dense, static_cast<float>(celsius),
-                  [&](sMetaData& meta) { meta.ae.probeMode = mode; });
+                  [&](sMetaData& meta) { meta.ae.strobeSubMode = mode; });
             pellum::port::sleep(20);
             sent(*to_faces), sent(*to_sink);
             EXPECT_EQ(report().checked, mode <= 2);

@@ -95,7 +95,7 @@ TEST_F(DepthFilter, OnlyFramesWithDotsThatNobodyRecognisesFacesByAreMeasured) {
         }
 
         // They still tell the reference that would have been taken.
-        frame(flood, 61, [](sMetaData& meta) { meta.ae.strobePattern = 4; });
+        frame(flood, 61, [](sMetaData& meta) { meta.ae.probeMode = 4; });
         EXPECT_EQ(report().referenceType, 0x100u + 2 * 27 + 2);
         EXPECT_EQ(report().format, 0x11007u);
         EXPECT_NE(double{report().projectorT[0]}, 0);
@@ -617,8 +617,8 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
                 frame(any(7), static_cast<float>(any(100)), [&](sMetaData& meta) {
                     meta.ae.irMarker = std::int32_t(any(8)) - 4;
                     meta.ae.bracketMode = std::uint8_t(any(20));
-                    meta.ae.probeMode = any(4);
-                    meta.ae.strobePattern = any(9);
+                    meta.ae.strobeSubMode = any(4);
+                    meta.ae.probeMode = any(9);
                     meta.format.packType = any(8) != 0;
                 });
             }

@@ -148,7 +148,7 @@ constexpr DepthClients::Step clients[] = {
      [](DepthClients& it) {
          it.configure();
          it.write(0x4011, 0);
-         it.frame(it.dense, 25, [](sMetaData& meta) { meta.ae.probeMode = 1; });
+         it.frame(it.dense, 25, [](sMetaData& meta) { meta.ae.strobeSubMode = 1; });
          it.write(0x4011, 1);
      }},
     {"a host that wants no map",
