@@ -25,6 +25,7 @@ class CImageCaptureFiskeDualFront final : public CImageCaptureFiskePair {
     void BracketApply(std::size_t reference, sAEMetaDataExt& request, bool both) override;
     bool NextFrameCounts(std::size_t ch) const override;
 
+    void ColorLensTell();
     void MasterFrameStart();
     void MasterFrameEnd();
     void SlaveFrameEnd();

@@ -217,9 +217,9 @@ bool CalibrationLoop::TarsaGMCColorRun(const sMetaData& meta) {
         return false;
     }
     const int position = meta.projector.colorFocusPosition;
-    if (position == 0) return false;
     sCIspCmdChTarsaCalibration& module = *filter_.tarsaCalib;
     auto& [reference, focalLength, slope] = module.colorCameraEFLCoeffs;
+    if (position == 0 || focalLength == 0) return false; // not every module's lens was measured
     if (slope < 0) {
         constexpr double nominal = 0.000154;
         GMC_MESSAGE("Bad colorCameraEFLCoeffs calibration! (%f), overwriting with nominal value!",

@@ -146,6 +146,7 @@ int CImageCaptureFiskeDualFront::SignalProcessor(SEMA semaphore) {
     if (!found) return 0;
     const auto [ch, signal] = *found;
     Stub& camera = Camera(ch);
+    if (ch == slaveCam) ColorLensTell();
     if (!InStep() || !camera.streaming) return camera.SignalProcess(signal), 0;
 
     if (signal == ic::frameDoneSema) return ch == masterCam ? MasterFrameEnd() : SlaveFrameEnd(), 0;
@@ -163,6 +164,17 @@ int CImageCaptureFiskeDualFront::SignalProcessor(SEMA semaphore) {
     }
     camera.SignalProcess(signal);
     return 0;
+}
+
+/// Depth may be wanted as the colour camera sees it, whose view narrows as its lens moves out. 0
+/// stands for a camera that is off, but is also the logical position at infinity: hence the code.
+void CImageCaptureFiskeDualFront::ColorLensTell() {
+    const Stub& color = Camera(masterCam);
+    sMetaData* const meta = Camera(slaveCam).currSetting;
+    if (meta == nullptr) return;
+    const bool focuses = color.streaming && color.hAutoFocus != nullptr;
+    meta->projector.colorFocusPosition =
+        focuses ? static_cast<std::int16_t>(color.hAutoFocus->FocusDACPositionGet()) : 0;
 }
 
 void CImageCaptureFiskeDualFront::MasterFrameStart() {

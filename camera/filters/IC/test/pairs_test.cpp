@@ -362,6 +362,7 @@ struct MeasuredLens final : CAutoFocusDevice {
         return int((optical / 65536.0 - focal) * 256e3);
     }
     int APSGetObjectDistance(int) override { return 40 * 256; }
+    void code(std::uint16_t it) { currentDac_ = it; }
 
     const double focal;
     unsigned micrometres = 0; ///< by its coil's code
@@ -867,6 +868,32 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
             pass(4, 1);
             EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
             EXPECT_LT(longest_period(0), 70);
+        },
+        0);
+}
+
+/// Depth in the colour camera's view depends on it.
+TEST_F(Pair, InfraredFramesTellWhereTheColourCamerasLensIs) {
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    MeasuredLens* focus = nullptr;
+    lens = [&](unsigned i, CObject& parent) {
+        return i == 0 ? focus = new MeasuredLens(parent, 3) : nullptr;
+    };
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            int told = 0;
+            on_frame = [&](unsigned i, const auto& frame) {
+                if (i == 1) told = frame->projector.colorFocusPosition;
+            };
+            start();
+            for (const std::uint16_t code : {320, 620}) {
+                focus->code(code);
+                pass(3, 1);
+                EXPECT_EQ(told, code);
+            }
+            EXPECT_EQ(camera[0]->Stop(), 0);
+            pass(4, 1);
+            EXPECT_EQ(told, 0);
         },
         0);
 }

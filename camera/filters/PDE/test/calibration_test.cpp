@@ -202,6 +202,8 @@ TEST_F(ProjectorCalibration, TheColourCamerasFocalLengthFollowsItsLens) {
         EXPECT_TRUE(filter->calibration.TarsaGMCColorRun(meta));
         EXPECT_DOUBLE_EQ(module.color.efl, at_rest + 200 * 0.000154);
         EXPECT_FALSE(filter->calibration.TarsaGMCColorRun(meta));
+        focalLength = 0;
+        EXPECT_FALSE(filter->calibration.TarsaGMCColorRun(meta)) << "it was never measured";
     });
 }
 
