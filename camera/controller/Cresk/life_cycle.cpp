@@ -383,6 +383,7 @@ void CDSControllerCresk::StreamRestore(Channel& chDescr) {
     if (!chDescr.streamGeometry) return;
     static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
     chDescr.streamGeometry.reset();
+    must(chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel));
 }
 
 /// A replay that was never started would take the next session's first stream.

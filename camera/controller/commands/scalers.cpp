@@ -193,9 +193,11 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
 }
 
 int preview_scaler_set(CreskCall& call, const wire::Value<wire::u8>& scaler) {
-    if (scaler.value > call.channel.ycc) return call.Refuse("no such scaler");
-    call.channel.besOutSel = scaler.value;
-    return call.controller.StatisticsFollowPreview(call.channel);
+    sDSCChannelInfo& chDescr = call.channel;
+    if (scaler.value > chDescr.ycc) return call.Refuse("no such scaler");
+    chDescr.besOutSel = scaler.value;
+    return chDescr.hIC->PreviewScalerSet(chDescr.id, scaler.value) |
+           call.controller.StatisticsFollowPreview(chDescr);
 }
 
 template <eBackEndOutput output>

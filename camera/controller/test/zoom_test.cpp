@@ -176,6 +176,11 @@ TEST_F(Zooming, ARestLeavesThePreviewAsItWasChosen) {
 
 TEST_F(Zooming, WhatANewPreviewShowsIsMeasuredWhateverMakesItOne) {
     using namespace isp::statistics;
+    unsigned told = stream.outputs;
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        told = block.section<sCIspMetaDataSharedInput>()->previewStream;
+    };
     const auto measured = [this] {
         pass(300);
         return get(system.board.isp().bank(0), tiles::region.end.in(bases[0]).x);
@@ -194,8 +199,10 @@ TEST_F(Zooming, WhatANewPreviewShowsIsMeasuredWhateverMakesItOne) {
     ASSERT_TRUE(choose(stream.second));
     const std::uint32_t middle = measured();
     EXPECT_LT(middle, whole);
+    EXPECT_EQ(told, stream.second);
     ASSERT_TRUE(at_rest([&] { return choose(stream.preview); }));
     EXPECT_EQ(measured(), whole);
+    EXPECT_EQ(told, stream.preview);
     ASSERT_TRUE(at_rest([&] {
         return bool{camera.ask<CISP_CMD_CH_OUTPUT_ENABLE>(wide, {.output = CISP_OUTPUT_SCALER_0})};
     }));
