@@ -137,13 +137,20 @@ bool front_end_follows(const sDSCChannelInfo& chDescr) {
     return chDescr.fes.bFESCropFirst && chDescr.zoomPending;
 }
 
+/// The sensor may leave out rows that only this still shows.
+int read_out_follow(CreskCall& call, const sBTRect& still) {
+    if (lies_inside(still, call.channel.sensorReadOutCrop)) return 0;
+    return call.controller.ZoomFollowOutputs(call.channel, true);
+}
+
 int still_crop_follow(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     sBTRect& crop = chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL];
     const sBTRect before = crop;
     const bool covered = chDescr.fes.bUnionOut2Crop;
     const int rc = base_command_run(call);
-    if (rc != 0 || !front_end_follows(chDescr)) return rc;
+    if (rc != 0) return rc;
+    if (!front_end_follows(chDescr)) return read_out_follow(call, crop);
     if (call.controller.ApplyFESAdjustment(chDescr.id) == 0)
         return call.controller.ZoomApplyAgain(chDescr);
     crop = before;
@@ -168,7 +175,8 @@ int ycc_still_crop_set(CreskCall& call, const RectCommand& asked) {
     WindowChange().crop(PROC_WINDOW_CROP_UNSCALED, *crop).apply(chDescr);
     const int rc =
         chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_UNSCALED, &*crop, nullptr);
-    return rc != 0 || !follows ? rc : call.controller.ZoomApplyAgain(chDescr);
+    if (rc != 0) return rc;
+    return follows ? call.controller.ZoomApplyAgain(chDescr) : read_out_follow(call, *crop);
 }
 
 // --- the outputs as they are now -----------------------------------------------------------------

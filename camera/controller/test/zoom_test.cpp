@@ -74,6 +74,23 @@ struct Zooming : WholeCamera {
     std::vector<std::uint8_t> latest, unzoomed;
 };
 
+/// Its read-out changes only between streams.
+struct ZoomOfAnImx514 : testing::Test, CameraDevice {
+    ZoomOfAnImx514() : CameraDevice(194) { system.cameras.fit(tele, chip::imx514, {.nvm = nvm}); }
+    bool start(std::uint32_t configuration) {
+        return system.boot() && camera.start(1 << tele) &&
+               stream.configure(configuration, width, height) && stream.start() &&
+               stream.wait_for_pictures(1);
+    }
+    bool rest() { return stream.stop() && stream.set_output(stream.preview, width, height); }
+
+    static constexpr std::uint32_t width = 784, height = 378;
+    chip::calibration::Module module = chip::calibration::measured_module(
+        chip::calibration::Position::tele, system.board.scene().optics[tele]);
+    const chip::calibration::Image nvm = chip::calibration::imx514_image(module);
+    chip::PreviewStream stream{camera, tele};
+};
+
 } // namespace
 
 TEST_F(Zooming, TheMiddleDoublesInSizeWhileFramesFlow) {
@@ -615,17 +632,8 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     EXPECT_TRUE(other.wait_for_pictures(2) && other.stop());
 }
 
-// This sensor's read-out changes only between streams.
-TEST(ZoomOfACameraThatRests, CountsWhenItWakesOrStarts) {
-    CameraDevice it(194);
-    using namespace chip::calibration;
-    Module module = measured_module(Position::tele, it.system.board.scene().optics[tele]);
-    const Image nvm = imx514_image(module);
-    it.system.cameras.fit(tele, chip::imx514, {.nvm = nvm});
-    chip::CameraHost& camera = it.camera;
-    chip::PreviewStream stream(camera, tele);
-    ASSERT_TRUE(it.system.boot() && camera.start(1 << tele) && stream.configure(3, 528, 378) &&
-                stream.start() && stream.wait_for_pictures(1));
+TEST_F(ZoomOfAnImx514, CountsWhenTheCameraWakesOrStarts) {
+    ASSERT_TRUE(start(3));
     const auto zoom = [&] {
         return camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(tele)->value.factor[0];
     };
@@ -635,10 +643,40 @@ TEST(ZoomOfACameraThatRests, CountsWhenItWakesOrStarts) {
                     camera.ask<CISP_CMD_MULTICAM_ZOOM>({.numCh = 1, .entries = {{tele, factor}}}));
         EXPECT_NEAR(zoom(), factor, 8);
     }
-    ASSERT_TRUE(stream.stop() && stream.set_output(stream.preview, 528, 378) &&
-                camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(tele, {.value = 0x600}) && stream.start() &&
-                stream.wait_for_pictures(2));
+    ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(tele, {.value = 0x600}) &&
+                stream.start() && stream.wait_for_pictures(2));
     EXPECT_NEAR(zoom(), 0x600, 8);
+}
+
+TEST_F(ZoomOfAnImx514, LeavesOutNoRowsThatAPhotographShows) {
+    constexpr sCIspRect all = {0, 0, 3136, 2352}, middle = {0, 294, 3136, 1764};
+    std::uint32_t rows = 0;
+    stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        rows = block.section<sCIspMetaDataSharedInput>()->sensorReadOutCropRect.height;
+    };
+    const auto scaled = [&](const sCIspRect& crop) {
+        return bool{camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(tele, {.crop = crop})};
+    };
+    const auto unscaled = [&](const sCIspRect& crop) {
+        return bool{camera.ask<CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CROP_SET>(tele, {.value = crop})};
+    };
+    const auto stream_on = [&] { return stream.start() && stream.wait_for_pictures(2); };
+    ASSERT_TRUE(start(1) && camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(tele, {.value = 0x800}));
+    const auto check = [&](auto photograph_set) {
+        for (const bool streams : {true, false}) {
+            ASSERT_TRUE(rest() && photograph_set(middle) &&
+                        camera.ask<CISP_CMD_CH_CROP_SET>(tele, {.value = middle}) && stream_on());
+            EXPECT_LT(rows, all.height);
+            ASSERT_TRUE(streams ? photograph_set(all) && stream.wait_for_pictures(3)
+                                : rest() && photograph_set(all) && stream_on());
+            EXPECT_EQ(rows, all.height) << streams;
+        }
+        ASSERT_TRUE(photograph_set(middle));
+    };
+    check(scaled);
+    check(unscaled);
+    EXPECT_TRUE(stream.stop());
 }
 
 } // namespace camera::test
