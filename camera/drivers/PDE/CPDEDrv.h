@@ -84,9 +84,7 @@ class CPDEDrv final : public CDeviceDriver {
     int SetDepthScaleCrop(const sCIspCmdChTarsaCalibration& calibration, eCPDERegsType type,
                           Size output, const Crop& crop = {});
     const PCEDepthConfig& DepthConfigGet() const { return depthConfig_; }
-    /// Those of the last build for which they were kept.
-    void SetShiftParams() { shiftParams_ = regsUpdate_.getShiftParams(); }
-    const sShiftParams& GetShiftParams() const { return shiftParams_; }
+    sShiftParams GetShiftParams() const { return regsUpdate_.getShiftParams(); }
     void GetNormalizedDxToCanoncialDisparity(double& offset, double& scale) const {
         regsUpdate_.GetNormalizedDxToCanoncialDisparity(offset, scale);
     }
@@ -131,5 +129,4 @@ class CPDEDrv final : public CDeviceDriver {
     const RegisterBlock window_;
     RegsUpdate regsUpdate_;
     PCEDepthConfig depthConfig_ = depthPresets[1];
-    sShiftParams shiftParams_;
 };

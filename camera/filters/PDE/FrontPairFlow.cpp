@@ -108,7 +108,6 @@ DepthFlow::After FrontPairFlow::FrontStereoHandleFrameFistPassDone() {
         !FronStereoReconfigurePDE(mends && IsSteady(filter_.useCaseIn[front]) ? PDE_REGS_FRONT_GMC
                                                                               : PDE_REGS_FRONT))
         return After::finished;
-    driver.SetShiftParams();
 
     // The registers have channels on that have no buffer yet.
     driver.ResetWMAChannels();
@@ -182,7 +181,7 @@ DepthFlow::After FrontPairFlow::FrontStereoHandleFrameSecondPassDone() {
 void FrontPairFlow::FrontStereoHandleFrameDoneMetaData(std::uint32_t matches) const {
     auto* const report = filter_.adjacent.frame.host().section<sCIspMetaDataSharedDepth>();
     if (report == nullptr) return;
-    const sShiftParams& shift = filter_.driver.GetShiftParams();
+    const sShiftParams shift = filter_.driver.GetShiftParams();
     filter_.calibration.Report(report->pair);
     report->pair.measured = 1;
     report->pair.matches = matches;

@@ -385,7 +385,7 @@ void RearPairFlow::DumpResults(std::uint32_t tag) const {
     save(DUMP_DY, out.outBuf[DepthOutputs::DY], SIZE_MAX, "DY");
     save(DUMP_POINTS, out.gmsPointsBuf, gms_header_size + gmsPointCount_ * sizeof(sCIspGMSPoint),
          "GMC");
-    const sShiftParams& shift = filter_.driver.GetShiftParams();
+    const sShiftParams shift = filter_.driver.GetShiftParams();
     if ((wanted.frameDump & DUMP_CALIBRATION) != 0)
         CDebugUtility::saveDebugFile(&rearCalib, sizeof(rearCalib), "PDE-SDOF-%08x-PCECalib.raw",
                                      tag);

@@ -337,6 +337,8 @@ TEST_F(DepthFilter, TheCalibrationTravelsBothWays) {
         EXPECT_EQ(answer->valid, 1);
         EXPECT_EQ(answer->defaultShiftX, -212);
         EXPECT_EQ(answer->config.outputWidth, 552);
+        EXPECT_EQ(answer->shift.shiftX, -212);
+        EXPECT_NE(answer->shift.s2dScale, 0);
         auto module = load<sCIspCmdChTarsaCalibration>(answer->calibration);
         module.projectorT[0] = -30;
         std::memcpy(given->calibration, &module, sizeof(module));
