@@ -173,7 +173,7 @@ void AEChannel::LockNow() {
 /// From now on biases count from what is held, which was found with this one.
 void AEChannel::HoldWith(u16 bias) {
     lock->eit = lock->held.set.currentEIT;
-    lock->bias = bias;
+    lock->bias = foundWith = bias;
     if (!Flashes()) BiasRestore();
 }
 

@@ -46,7 +46,7 @@ struct Player : RearStation {
     void Frames(int count = 1) {
         for (; count > 0 && state == streams; --count) {
             RearStation::Frames();
-            ++steadyFrames, handWaits = false;
+            ++steadyFrames, handWaits -= handWaits != 0;
             if (flash != none) FlashGoesOn();
         }
     }
@@ -104,7 +104,7 @@ struct Player : RearStation {
     void Bias(u16 value) {
         if (flash != none) return;
         filter.ExposureBiasSet(ch, bias = value, 0, true);
-        if (handWaits) unbiased = 0; // which of the two comes last depends on the frames
+        if (handWaits != 0) unbiased = 0; // which of the two comes last depends on the frames
         held = unbiased * bias / 256;
         if (!locked) steadyFrames = 0;
     }
@@ -120,7 +120,7 @@ struct Player : RearStation {
             unbiased = product * 256 / bias;
         }
         held = product;
-        handWaits = true;
+        handWaits = 2; // a bias from before it goes first
     }
     void Prepare() {
         if (state == streams && flash == none) Ask(prepare, "a preparation succeeds");
@@ -196,7 +196,8 @@ struct Player : RearStation {
     enum Stage { none, charges, measures, settles, exposes, fires, shows } flash = none;
     u32 framesOfStage = 0, strobesRest = 0;
     std::size_t bursts = 0;
-    bool locked = false, handWaits = false;
+    bool locked = false;
+    u32 handWaits = 0; ///< frames
     u16 bias = 256;
     double perLux = 0;
     double held = 0, unbiased = 0; ///< 0: nobody knows
@@ -255,6 +256,7 @@ TEST(ExposureStories, EndAsTheHostHasOrdered) {
                   {"bias 2, prepare, lock", "bias 0, flash 20, frames 26, lock",
                    "flash 1, frames 8, stop, lock", "lock, hand 2000 512, stop",
                    "stop, lock, hand 5000 512, start, stop", "lock, rest, hand 20000 400, stop",
+                   "lock, bias 0, hand 25000 600, flash 1, unlock, lock",
                    "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
                    "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
                    "frames 3, unlock, prepare, rest, start, burst"})),
