@@ -17,6 +17,7 @@ constexpr u16 lowestBias = 13107, highestBias = 19661;
 bool CAWBAFE::SetScheme(eAWBScheme scheme) {
     if (!ACCEPTS(scheme != AWB_SCHEME_PIXEL_FILTER) || !ACCEPTS(scheme <= AWB_SCHEME_MANUAL_WB))
         return false;
+    stream.reprocessFrame |= scheme != awbScheme;
     awbScheme = scheme;
     isAWBSchemeSet = true;
     return true;
@@ -31,6 +32,7 @@ void CAWBAFE::Suspend(bool suspend) {
         awbScheme = AWB_SCHEME_MANUAL_WB;
     } else {
         manual.colorCalManual = false;
+        stream.reprocessFrame = true;
         awbScheme = AWB_SCHEME_2D_HISTOGRAM;
     }
 }

@@ -20,8 +20,10 @@ struct Stream {
     static constexpr u16 firstNFrame = 16, awbFrameCountMax = 18;
 
     u16 awbFrameCount = 0;
-    u64 defaultAEExposure = 0;   ///< of the first frame
-    bool reprocessFrame = false; ///< this frame has brought its white point along
+    u64 defaultAEExposure = 0; ///< of the first frame
+    /// This frame isn't averaged with those before: it has brought its white point along, or they
+    /// were seen before a hold or another scheme.
+    bool reprocessFrame = false;
     bool suspended = false;
     bool freezeAfterStart = false;
     u8 masterChannelFlag = 0;
