@@ -36,7 +36,7 @@ void expect_near(chip::Sight& sight, const Gains& is, const Gains& expected, con
 /// A host, with what the controller and the capture filter see to. The wide camera is alone until
 /// it has a partner, which sees colours as it does.
 struct Player : WhiteBalanceBench {
-    static constexpr int settled = 250; ///< frames
+    static constexpr int settled = 150; ///< frames
     static constexpr int never = -1'000'000;
 
     struct Camera {
@@ -179,7 +179,7 @@ struct Player : WhiteBalanceBench {
         Each([&](std::size_t ch) { on ? filter.ChannelStart(ch) : filter.ChannelStop(ch); });
     }
     void Scheme(eAWBScheme scheme) {
-        if (locked) return;
+        if (locked || isOff) return;
         Each([&](std::size_t ch) { filter.SchemeSet(ch, scheme); });
         taps = scheme == AWB_SCHEME_TAP_TO_WB;
         steady = scheme == AWB_SCHEME_MANUAL_WB ? never : 0;
@@ -201,6 +201,7 @@ struct Player : WhiteBalanceBench {
     }
     void Lock() {
         if (isOff) return;
+        if (flash == none) Frames(taps ? 14 : 5); // or nobody knows what the preview has
         if (!std::exchange(locked, true)) kept = usual;
         steady = never;
         Each([&](std::size_t ch) { filter.UpdateSuspend(ch, true); });
@@ -212,11 +213,13 @@ struct Player : WhiteBalanceBench {
     }
     void Kelvin(u32 kelvin) {
         const sCAWBManualCCT it = {kelvin, 7};
+        Frames(3);
         Each([&](std::size_t ch) { filter.ManualCCTSet(ch, &it, true); });
         ByHand(gains_for(kelvin));
     }
     void Hand(u32 red, u32 blue) {
         const sCAWBManualWBGain it = {red, 4096, blue, 7};
+        Frames(3);
         Each([&](std::size_t ch) { filter.ManualWBGainSet(ch, &it, true); });
         ByHand({red / 4096., blue / 4096.});
     }
@@ -247,15 +250,16 @@ struct Player : WhiteBalanceBench {
     }
     /// Behind a common light: how white follows.
     std::vector<Gains> Resume() {
-        preview = 0, wideMeasures = false;
+        wideMeasures = false;
         Lamp(4500);
-        Frames(settled);
+        for (const std::size_t ch : {1, 0})
+            preview = ch, Frames(settled);
         std::vector<Gains> way;
         for (const double next : {3000, 6000}) {
             Lamp(next);
             Frames(1);
             preview = next == 6000;
-            for (int part = 0; part < 25; ++part, Frames(10))
+            for (int part = 0; part < 15; ++part, Frames(10))
                 way.push_back(Shown());
         }
         Flash();
@@ -331,6 +335,7 @@ TEST(WhiteBalanceStories, EndAsTheHostHasOrdered) {
             {"pair, lamp 3000, zoom, wait, measure, lock", "pair, flash, frames 7, zoom, lock",
              "pair, flash, zoom, wait, lamp 2800, wait, zoom",
              "rests, balance 0, lamp 3600, wait, balance 1, wait",
+             "rests, lamp 2900, wait, lock, lamp 3200", "pair, lock, hand 8200 6700, zoom",
              "sparse, pair, lamp 3000, burst 3, lock, flash, frames 9, zoom, kelvin 5000, "
              "wait, unlock, hand 5000 6000, bracket 4, scheme 4, zoom, restart 1, lock"})),
         0u);
