@@ -145,7 +145,7 @@ class AWBChannel {
     std::uint32_t bracketingFramesLeft = 0;
     std::array<std::uint8_t, 2> preflashRunCount = {};
     std::uint8_t preflashRunsLeft = 0;
-    /// Of the last frame without a flash: a lock begins with them, also in the next stream.
+    /// Of the last preview without a flash: a lock begins with them, also in the next stream.
     std::optional<std::array<std::uint16_t, 3>> previewGains;
     // What the last one got that the host didn't hold either: the preview returns to it.
     HeldBuffer lastPosted;

@@ -77,7 +77,8 @@ void AWBChannel::FSMProcess() {
     HoldSet(held ? 1 : meta.tm.bUseRefFrame);
     // A pre-flash already shines while exposure measures it.
     if (!frame->IsLitByPreflash()) {
-        previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
+        if (!result.bReprocess) // nor is the host's own picture the preview
+            previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
         if (!updateSuspended) {
             lastPosted = frame->output;
             if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
