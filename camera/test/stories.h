@@ -30,6 +30,7 @@ auto play(std::span<const chip::Event<Player>> orders, const chip::Story& story,
                 chip::tell<Player>(*player, orders, step);
         ways[1] = player->Resume();
     });
+    if (testing::Test::HasFailure()) sight.note("a check", "fails");
     return ways;
 }
 

@@ -37,7 +37,6 @@ void expect_near(chip::Sight& sight, const Gains& is, const Gains& expected, con
 /// it has a partner, which sees colours as it does.
 struct Player : WhiteBalanceBench {
     static constexpr int settled = 150; ///< frames
-    static constexpr int never = -1'000'000;
 
     struct Camera {
         bool streams = false;
@@ -105,7 +104,10 @@ struct Player : WhiteBalanceBench {
         if (++quiet < 5) return;
         usual = Shown();
         if (kept) expect_near(sight, usual, *kept, "the preview keeps its colours");
-        if (++steady > settled && quiet >= (taps ? 14 : 5))
+        const bool known = !wall || (steady > settled && scheme == AWB_SCHEME_2D_HISTOGRAM);
+        const bool follows = known && !locked && !isOff && scheme != AWB_SCHEME_MANUAL_WB;
+        steady = follows ? steady + 1 : 0;
+        if (steady > settled && quiet >= Patience())
             expect_near(sight, usual, gains_for(lamp), "the preview's white is white");
     }
     void Shoot() {
@@ -142,12 +144,13 @@ struct Player : WhiteBalanceBench {
         if (flash == measured) Expect(answered, "a pre-flash is measured");
         if (flash == fires && framesOfStage == 1)
             Expect(answered && outcome.to_algorithms, "a flash still gets its white balance");
-        constexpr int frames[] = {never, 4, 1, 3, 3, 2};
+        constexpr int frames[] = {0, 4, 1, 3, 3, 2};
         if (framesOfStage == frames[flash])
             flash = flash == fires ? none : Stage(flash + 1), framesOfStage = 0;
     }
 
     // --- orders ---
+    int Patience() const { return scheme == AWB_SCHEME_TAP_TO_WB ? 14 : 5; }
     void Each(auto order) {
         for (const std::size_t ch : {0, 1})
             if (cameras[ch].streams) order(ch);
@@ -164,25 +167,58 @@ struct Player : WhiteBalanceBench {
     void Restart(std::size_t ch) {
         if (!cameras[ch].streams) return;
         Balance(true);
-        Unlock();
+        Usual();
         if (flashes == ch) flash = none;
         filter.ChannelStop(ch);
         cameras[ch].streams = false;
         if (cameras[1 - ch].streams) Frames(3);
         Start(ch);
     }
-    void Balance(bool on) {
-        if (on != std::exchange(isOff, !on)) return;
+    /// The host sends a picture back, which was taken in another light.
+    void Replay(double kelvin) {
+        if (Paired()) return;
+        const std::size_t ch = Previewed();
+        Restart(ch);
+        const sAWBMetaData before = cameras[ch].setting.awb;
+        const double room = std::exchange(lamp, kelvin);
+        quiet = -10;
+        scene.meta.format.path = STREAMING_MODE_REPROCESS;
+        Frames(2);
+        scene.meta.format.path = 0;
+        lamp = room;
+        filter.ChannelStop(ch);
+        filter.ChannelStart(ch);
+        cameras[ch].result.reset();
+        cameras[ch].setting.awb = before;
+        quiet = 10;
+        steady = 0;
+    }
+    void Wall(bool on) {
+        if (scheme != AWB_SCHEME_2D_HISTOGRAM) return;
+        wall = on;
+        scene.Paint(0, 0, 16, 16, on ? chip::Rgb{0, 0.2f, 0} : scene.greyCard);
+    }
+    void Lux(float lux) {
+        scene.SetLux(lux);
+        scene.meta.ae.flashOffLux = lux;
+        lampAge = 0;
+    }
+    void Usual() {
         Unlock();
+        Scheme(AWB_SCHEME_2D_HISTOGRAM);
+    }
+    void Balance(bool on) {
+        Usual();
+        if (on != std::exchange(isOff, !on)) return;
         flash = none;
-        steady = on ? 0 : never;
         Each([&](std::size_t ch) { on ? filter.ChannelStart(ch) : filter.ChannelStop(ch); });
     }
-    void Scheme(eAWBScheme scheme) {
+    void Scheme(eAWBScheme it) {
         if (locked || isOff) return;
-        Each([&](std::size_t ch) { filter.SchemeSet(ch, scheme); });
-        taps = scheme == AWB_SCHEME_TAP_TO_WB;
-        steady = scheme == AWB_SCHEME_MANUAL_WB ? never : 0;
+        Wall(false); // or it would be white
+        Each([&](std::size_t ch) { filter.SchemeSet(ch, it); });
+        scheme = it;
+        steady = 0;
     }
     void Bracket(u32 count) {
         const sAWBBracketingParams it = {count, {}};
@@ -201,29 +237,28 @@ struct Player : WhiteBalanceBench {
     }
     void Lock() {
         if (isOff) return;
-        if (flash == none) Frames(taps ? 14 : 5); // or nobody knows what the preview has
+        // Or nobody knows what the preview has.
+        if (flash == none && (quiet < 5 || scheme != AWB_SCHEME_2D_HISTOGRAM)) Frames(Patience());
         if (!std::exchange(locked, true)) kept = usual;
-        steady = never;
         Each([&](std::size_t ch) { filter.UpdateSuspend(ch, true); });
     }
     void Unlock() {
         Each([&](std::size_t ch) { filter.UpdateResume(ch, true); });
-        if (std::exchange(locked, false)) steady = 0;
+        if (std::exchange(locked, false)) scheme = AWB_SCHEME_2D_HISTOGRAM;
         kept.reset();
     }
     void Kelvin(u32 kelvin) {
         const sCAWBManualCCT it = {kelvin, 7};
-        Frames(3);
-        Each([&](std::size_t ch) { filter.ManualCCTSet(ch, &it, true); });
-        ByHand(gains_for(kelvin));
+        ByHand([&](std::size_t ch) { filter.ManualCCTSet(ch, &it, true); }, gains_for(kelvin));
     }
     void Hand(u32 red, u32 blue) {
         const sCAWBManualWBGain it = {red, 4096, blue, 7};
-        Frames(3);
-        Each([&](std::size_t ch) { filter.ManualWBGainSet(ch, &it, true); });
-        ByHand({red / 4096., blue / 4096.});
+        ByHand([&](std::size_t ch) { filter.ManualWBGainSet(ch, &it, true); },
+               {red / 4096., blue / 4096.});
     }
-    void ByHand(const Gains& it) {
+    void ByHand(auto order, const Gains& it) {
+        Frames(3); // since the last ones
+        Each(order);
         if (!locked) return;
         kept = it;
         if (flash == none) usual = it;
@@ -233,7 +268,7 @@ struct Player : WhiteBalanceBench {
     void Lamp(double kelvin) {
         lamp = kelvin;
         lampAge = 0;
-        steady = std::min(steady, 0);
+        steady = 0;
     }
     void Flash() {
         if (flash != none || isOff) return;
@@ -242,10 +277,9 @@ struct Player : WhiteBalanceBench {
     }
 
     void Judge() {
-        Balance(true);
         Frames(30);
-        Unlock();
-        Scheme(AWB_SCHEME_2D_HISTOGRAM);
+        Balance(true);
+        Wall(false);
         Frames(settled + 10);
     }
     /// Behind a common light: how white follows.
@@ -277,12 +311,14 @@ struct Player : WhiteBalanceBench {
     double lamp = 6500;
     enum Stage { none, exposes, measured, settles, lights, fires } flash = none;
     int framesOfStage = 0;
-    bool isOff = false, locked = false, taps = false;
+    bool isOff = false, locked = false;
     std::optional<Gains> kept; ///< by a lock, or set by hand
     Gains usual = {};          ///< colours of the preview, without a flash
     int quiet = 0;             ///< frames since a flash, or colours by hand
     int steady = 0;            ///< frames since colours have had to change
     int lampAge = 0;
+    eAWBScheme scheme = AWB_SCHEME_2D_HISTOGRAM;
+    bool wall = false;
 };
 
 constexpr auto whole = Range::whole;
@@ -310,6 +346,9 @@ const chip::Event<Player> orders[] = {
     {"measure", 2, {}, [](Player& it, Numbers) { it.wideMeasures = !it.wideMeasures; }},
     {"balance", 3, {{0, 1, whole}}, chip::calls<Player, &Player::Balance>},
     {"scheme", 2, {{1, 4, whole}}, chip::calls<Player, &Player::Scheme>},
+    {"replay", 2, {kelvin}, chip::calls<Player, &Player::Replay>},
+    {"wall", 4, {{0, 1, whole}}, chip::calls<Player, &Player::Wall>},
+    {"lux", 3, {{20, 5000, Range::by_ratio}}, chip::calls<Player, &Player::Lux>},
     {"bracket", 2, {some}, chip::calls<Player, &Player::Bracket>},
     {"burst", 2, {some}, chip::calls<Player, &Player::Burst>},
     {"restart", 2, {{0, 1, whole}}, chip::calls<Player, &Player::Restart>},
@@ -335,7 +374,8 @@ TEST(WhiteBalanceStories, EndAsTheHostHasOrdered) {
             {"pair, lamp 3000, zoom, wait, measure, lock", "pair, flash, frames 7, zoom, lock",
              "pair, flash, zoom, wait, lamp 2800, wait, zoom",
              "rests, balance 0, lamp 3600, wait, balance 1, wait",
-             "rests, lamp 2900, wait, lock, lamp 3200", "pair, lock, hand 8200 6700, zoom",
+             "rests, lamp 2900, wait, lock, lamp 3200", "replay 3500, lock",
+             "pair, lock, hand 8200 6700, zoom",
              "sparse, pair, lamp 3000, burst 3, lock, flash, frames 9, zoom, kelvin 5000, "
              "wait, unlock, hand 5000 6000, bracket 4, scheme 4, zoom, restart 1, lock"})),
         0u);
