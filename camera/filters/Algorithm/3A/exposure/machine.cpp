@@ -146,7 +146,10 @@ void AEChannel::ChannelCleanUp() {
     owner.AutoResume(1u << ch, false);
     owner.EndWait(*this, false);
     owner.newestSyncTag_.reset();
-    if (lock && manualRequest) lock->byHand = manualRequest; // for the next stream
+    if (lock && manualRequest) { // for the next stream; in this one it would have ended a bias
+        lock->byHand = manualRequest;
+        biasPending = false;
+    }
     manualRequest.reset();
     lockPending = restorePending = restoreQueued = bracketingActive = false;
     if (Flashes()) pCAE->RestoreAEParams(pCAE->AmbientParams()); // a lock may follow

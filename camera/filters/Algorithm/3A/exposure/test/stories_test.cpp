@@ -254,7 +254,7 @@ void live(const chip::Story& story, chip::Sight& sight) {
 TEST(ExposureStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ((chip::Histories{"EXPOSURE", invent, live, true}.judge(
                   {"bias 2, prepare, lock", "bias 0, flash 20, frames 26, lock",
-                   "flash 1, frames 8, stop, lock", "lock, hand 2000 512, stop",
+                   "flash 1, frames 8, stop, lock", "lock, bias 1, hand 2000 512, stop",
                    "stop, lock, hand 5000 512, start, stop", "lock, rest, hand 20000 400, stop",
                    "lock, bias 0, hand 25000 600, flash 1, unlock, lock",
                    "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
