@@ -412,10 +412,14 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
     if (enable) SlotTake(ch);
     chDescr.rawReprocessEnable = enable ? FrameSource::reprocessing : FrameSource::sensor;
     chDescr.bStandbyRequested = false;
+    const sDSCChannelOutputs outputs = chDescr;
     const int rc = DscRun(ch, change);
     if (enable && rc != 0) {
         chDescr.rawReprocessEnable = FrameSource::sensor;
         DscRun(ch, Change::abandon);
+        StreamRestore(chDescr);
+        static_cast<sDSCChannelOutputs&>(chDescr) = outputs;
+        OutputsTell(chDescr);
         return rc;
     }
     if (enable) {

@@ -231,7 +231,7 @@ TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
     };
 
     chip::PreviewStream stream(camera, wide);
-    const auto configure = [&] { return stream.configure(small_configuration, 1008, 756); };
+    const auto configure = [&] { return stream.configure(binned, 528, 378); };
     ASSERT_TRUE(configure());
     EXPECT_GT(refusals_of([&] {
                   return camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide).status == done;
@@ -244,6 +244,7 @@ TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
     EXPECT_TRUE(configure() && stream.set_output(stream.still, 1008, 756));
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_LED_TORCH_ON>(wide, {.value = 255}));
     granted = 0;
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide)); // the stream comes anyway
     EXPECT_GT(refusals_of([&] {
                   constexpr std::uint32_t lit_for_focus = 0x749;
                   const bool started = camera.ask<CISP_CMD_CH_START>(wide).status == done;
