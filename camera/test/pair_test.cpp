@@ -394,19 +394,22 @@ TEST_F(WholePair, TheFollowersLimitsAreThoseThatTheHostHasSet) {
 }
 
 /// The wide camera's frames are larger and compressed, and both take their buffers from one pool.
+/// Meanwhile it processes its host's frames.
 TEST_F(WholePair, TheOneThatFollowsMayStartFirst) {
     constexpr std::uint32_t unbinned = 2;
     system.board.isp().set_detail(chip::Detail{24});
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
     for (const std::uint16_t ch : {wide, tele})
         ASSERT_TRUE(it.cameras[ch].stream.configure(ch == wide ? unbinned : binned, 528, 378) &&
-                    camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
                     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}) &&
                     camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
                         ch, {.format = FE_PIXEL_FORMAT_RAW10, .compress = ch == wide}));
-    ASSERT_TRUE(it.lead_with(wide) && it.cameras[tele].stream.start());
+    ASSERT_TRUE(it.lead_with(wide) && camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide) &&
+                it.cameras[tele].stream.start());
     EXPECT_TRUE(it.cameras[tele].stream.wait_for_pictures(3)) << "alone";
-    ASSERT_TRUE(it.cameras[wide].stream.start() && it.pass(24));
+    chip::PreviewStream& leader = it.cameras[wide].stream;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(wide) &&
+                leader.set_output(leader.preview, 528, 378) && leader.start() && it.pass(24));
     EXPECT_GT(pairs(), 1u);
     EXPECT_TRUE(it.stop());
 }

@@ -97,7 +97,6 @@ int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
 }
 
 int CDSControllerCresk::RawReprocessConfigurationApply(Channel& chDescr) {
-    chDescr.streamingMode = camera::on_the_fly;
     hFlow->StatAlgoControlEnable(chDescr.id, true);
     hFlow->StreamingModeSet(chDescr.id, IMAGEFLOW_STREAMING_OTF, chDescr.dualFlow, true);
     UpdateSetFileParams(chDescr.id);

@@ -14,8 +14,11 @@ enum BurstFlag : std::uint8_t { of_both = 1, of_this_camera = 2 };
 
 // --- into step, and out of it --------------------------------------------------------------------
 
+/// A master that processes the host's frames gives no pulses, so the other camera streams alone.
 void CImageCaptureFiskePair::TriggerSyncStart() {
-    if (syncMode == SYNC_OFF || Camera(ClockSyncMasterCam).hDetectedSensor == nullptr) return;
+    const Stub& master = Camera(ClockSyncMasterCam);
+    if (syncMode == SYNC_OFF || master.hDetectedSensor == nullptr || master.IsReprocessing())
+        return;
     const bool enters = !hFSMMaster.Active();
     if (enters) hFSMMaster.Post(Event::HW_SYNC_TRIGGER);
     if (Slave& slave = slaves[SlaveCam()];
