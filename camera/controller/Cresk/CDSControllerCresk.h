@@ -262,10 +262,9 @@ class CDSControllerCresk : public CDSControllerBase {
     int ZoomSet(Channel& chDescr, std::uint16_t zoom, bool keepCrop, AxisFactors axisFactors);
     int ProcessSyncGroupZoomCommand(std::span<const ZoomOfMember> group);
     int StatisticsZoom(const Channel& chDescr);
-    bool ZoomIsPending(const Channel& chDescr) const;
-    bool ZoomRepeats(const Channel& chDescr) const;
-    void PendingZoomApply(Channel& chDescr);
-    void LastZoomRepeat(Channel& chDescr);
+    using Zoom = sDSCChannelInfo::LastZoom;
+    std::optional<Zoom> ZoomAtStart(const Channel& chDescr) const;
+    void ZoomStart(Channel& chDescr, const Zoom& zoom);
 
     // --- geometry.cpp ---
     /// Why a stream can't start with these crops; null when it can.

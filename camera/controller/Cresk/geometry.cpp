@@ -63,9 +63,7 @@ const char* CDSControllerCresk::CropsObstacle(const Channel& chDescr) const {
     const bool fit = camera::lies_inside(chDescr.croppedRectScaler[0], scaled) &&
                      camera::lies_inside(chDescr.croppedRectScaler[1], scaled) &&
                      (!chDescr.bProcWindowUpdate || camera::lies_inside(chDescr.yccCrop, scaled));
-    return fit || ZoomIsPending(chDescr) || ZoomRepeats(chDescr)
-               ? nullptr
-               : "a crop leaves the front-end scaler's output";
+    return fit || ZoomAtStart(chDescr) ? nullptr : "a crop leaves the front-end scaler's output";
 }
 
 // --- crops ---------------------------------------------------------------------------------------

@@ -83,14 +83,12 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
 int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
     if (chDescr.camProcMode == CISP_CAM_PROCESSING_MODE_ELSEWHERE)
         return hAlgoControl->CameraProcessingConfig(chDescr.id, CISP_CAM_PROCESSING_MODE_ELSEWHERE);
-    const bool repeats = ZoomRepeats(chDescr), halved = chDescr.sbsShift != 0;
+    const auto zoom = ZoomAtStart(chDescr);
+    const bool halved = chDescr.sbsShift != 0;
     hAlgoControl->DualRsclEnable(chDescr.id, halved, halved); // which a stop makes it forget
     StatisticsApply(chDescr);
     must(CDSControllerBase::ChannelConfigurationApply(chDescr));
-    if (ZoomIsPending(chDescr))
-        PendingZoomApply(chDescr);
-    else if (repeats)
-        LastZoomRepeat(chDescr);
+    if (zoom) ZoomStart(chDescr, *zoom);
     FlowConfigurationApply(chDescr);
     AlgorithmsStart(chDescr);
     return 0;

@@ -182,32 +182,26 @@ int CDSControllerCresk::StatisticsZoom(const Channel& chDescr) {
          .thumbnailStepY = narrow(thumbnail.thumbnailBlock.height)});
 }
 
-bool CDSControllerCresk::ZoomIsPending(const Channel& chDescr) const {
-    return chDescr.zoomPending || chDescr.zoomFactor != no_zoom || chDescr.bZoomWaits;
+/// One that waits goes before the last stream's. Without any, the crops stay as they are.
+auto CDSControllerCresk::ZoomAtStart(const Channel& chDescr) const -> std::optional<Zoom> {
+    if (chDescr.zoomFactor != no_zoom || chDescr.bZoomWaits)
+        return Zoom{chDescr.zoomFactor, chDescr.zoomAxisFactor,
+                    chDescr.bZoomSync || chDescr.bPerOutputZoom};
+    // The capture filter gets the crops as the host has set them, which a zoom has moved.
+    const bool moved = chDescr.zoomSequence != 0 && chDescr.bProcWindowUpdate;
+    if (chDescr.zoomPending || chDescr.bZoomRepeats || moved) return chDescr.lastZoom;
+    return std::nullopt;
 }
 
-/// The capture filter gets the crops as the host has set them, which a zoom has moved.
-bool CDSControllerCresk::ZoomRepeats(const Channel& chDescr) const {
-    return chDescr.bZoomRepeats || (chDescr.zoomSequence != 0 && chDescr.bProcWindowUpdate);
-}
-
-void CDSControllerCresk::PendingZoomApply(Channel& chDescr) {
-    chDescr.bZoomWaits = false;
-    const bool perOutput = std::exchange(chDescr.bZoomSync, false) || chDescr.bPerOutputZoom;
-    const ZoomFactors zoom = std::exchange(chDescr.zoomFactor, no_zoom);
-    const AxisFactors axes = std::exchange(chDescr.zoomAxisFactor, {zoom_1x, zoom_1x});
-    must(ApplyZoomFactor(chDescr.id, zoom, true, true, axes, perOutput));
+void CDSControllerCresk::ZoomStart(Channel& chDescr, const Zoom& zoom) {
+    chDescr.bZoomWaits = chDescr.bZoomSync = false;
+    chDescr.zoomFactor = no_zoom;
+    chDescr.zoomAxisFactor = {zoom_1x, zoom_1x};
+    const auto& [factors, axes, perOutput] = zoom;
+    must(ApplyZoomFactor(chDescr.id, factors, true, true, axes, perOutput));
     // The read-out that a stream keeps is that of no zoom, so the first call has only set that.
     if (chDescr.cropOption.keepReadOutCrop)
-        must(ApplyZoomFactor(chDescr.id, zoom, false, true, axes, perOutput));
-    HostsWindowsPlace(chDescr.id);
-}
-
-void CDSControllerCresk::LastZoomRepeat(Channel& chDescr) {
-    const auto [factors, axisFactors, perOutput] = chDescr.lastZoom;
-    if (chDescr.cropOption.keepReadOutCrop)
-        must(ApplyZoomFactor(chDescr.id, factors, true, false, axisFactors, perOutput));
-    must(ApplyZoomFactor(chDescr.id, factors, false, false, axisFactors, perOutput));
+        must(ApplyZoomFactor(chDescr.id, factors, false, true, axes, perOutput));
     HostsWindowsPlace(chDescr.id);
 }
 
@@ -226,10 +220,9 @@ int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {
 }
 
 std::array<sBTRect, 2> CDSControllerCresk::ScalerCropsAtStart(const Channel& chDescr) const {
-    if (!ZoomIsPending(chDescr))
-        return {chDescr.croppedRectScaler[0], chDescr.croppedRectScaler[1]};
-    const bool perOutput = chDescr.bZoomSync || chDescr.bPerOutputZoom;
-    return ZoomMap(chDescr, chDescr.zoomFactor, false, perOutput).croppedRectScaler;
+    const std::optional<Zoom> zoom = ZoomAtStart(chDescr);
+    if (!zoom) return {chDescr.croppedRectScaler[0], chDescr.croppedRectScaler[1]};
+    return ZoomMap(chDescr, zoom->factors, false, zoom->perOutput).croppedRectScaler;
 }
 
 // --- the host's commands -------------------------------------------------------------------------

@@ -172,15 +172,26 @@ TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
         const auto it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
         return std::pair(it.width, it.height);
     };
-    for (const std::uint16_t zoom : {0x400, 0x800, 0x400}) {
-        ASSERT_TRUE(stream.set_output(stream.preview, 528, 378) &&
-                    camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = zoom}));
+    const auto set_zoom = [this](std::uint16_t zoom) {
+        return bool{camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = zoom})};
+    };
+    const auto stream_as_told = [&] {
         const auto before = told();
         ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 2));
         next();
-        EXPECT_EQ(told(), before) << zoom;
+        EXPECT_EQ(told(), before);
+    };
+    for (const std::uint16_t zoom : {0x400, 0x800, 0x400}) {
+        SCOPED_TRACE(zoom);
+        ASSERT_TRUE(stream.set_output(stream.preview, 528, 378) && set_zoom(zoom));
+        stream_as_told();
         EXPECT_TRUE(stream.stop());
     }
+    // An output that is too large for all of a zoom leaves that to the next one.
+    ASSERT_TRUE(stream.set_output(stream.preview, 2112, 1512) && stream.start() &&
+                set_zoom(0x800) && stream.stop() && stream.set_output(stream.preview, 528, 378));
+    stream_as_told();
+    EXPECT_TRUE(stream.stop());
 }
 
 TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {

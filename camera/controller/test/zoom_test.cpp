@@ -384,13 +384,18 @@ TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
         return stream.set_output(stream.preview, w, h) && stream.set_output(stream.second, w, h);
     };
     using Step = std::pair<const char*, std::function<bool()>>;
+    const auto crop_second = [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, all)}; };
+    const auto front_end_shrinks = [&] {
+        return bool{camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1})};
+    };
     const Step settings[] = {
         {"zoom", [&] { return zoom(0x800); }},
         {"crop", [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SET>(wide, part)}; }},
         {"small crop", [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SET>(wide, small)}; }},
-        {"own crop", [&] { return bool{camera.ask<CISP_CMD_CH_SCALER_CROP_SET>(wide, part)}; }}};
-    const Step events[] = {{"the other's crop",
-                            [&] { return bool{camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, all)}; }},
+        {"own crop", [&] { return bool{camera.ask<CISP_CMD_CH_SCALER_CROP_SET>(wide, part)}; }},
+        {"zoom behind a front end that shrinks",
+         [&] { return front_end_shrinks() && crop_second() && zoom(0x800); }}};
+    const Step events[] = {{"the other's crop", crop_second},
                            {"rest",
                             [&] {
                                 return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) &&
@@ -418,7 +423,7 @@ TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
     constexpr std::uint32_t cropped_in_memory = 2;
     for (const auto& [setting, set] : settings) {
         ASSERT_TRUE(stream.stop() && stream.configure(cropped_in_memory, w, h) && outputs() &&
-                    camera.ask<CISP_CMD_CH_CROP_SCL1_SET>(wide, all) && stream.start() && set());
+                    crop_second() && stream.start() && set());
         const auto before = seen();
         EXPECT_NEAR(face_window_width(), 1000, 3) << setting;
         for (const auto& [event, happen] : events) {
