@@ -143,6 +143,15 @@ int read_out_follow(CreskCall& call, const sBTRect& still) {
     return call.controller.ZoomFollowOutputs(call.channel, true);
 }
 
+/// The outputs show what they did, so their new crops don't replace the last stream's zoom, as the
+/// host's own would at rest.
+int front_end_cover_still(CreskCall& call) {
+    const bool waits = call.channel.bZoomWaits;
+    const int rc = call.controller.ApplyFESAdjustment(call.channel.id);
+    call.channel.bZoomWaits = waits;
+    return rc;
+}
+
 int still_crop_follow(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     sBTRect& crop = chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL];
@@ -151,8 +160,7 @@ int still_crop_follow(CreskCall& call) {
     const int rc = base_command_run(call);
     if (rc != 0) return rc;
     if (!front_end_follows(chDescr)) return read_out_follow(call, crop);
-    if (call.controller.ApplyFESAdjustment(chDescr.id) == 0)
-        return call.controller.ZoomApplyAgain(chDescr);
+    if (front_end_cover_still(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
     crop = before;
     chDescr.fes.bUnionOut2Crop = covered;
     must(call.controller.OutputCropSet(chDescr, IMAGE_BE_OUTPUT_STILL));
@@ -167,7 +175,7 @@ int ycc_still_crop_set(CreskCall& call, const RectCommand& asked) {
     const sBTRect before = std::exchange(chDescr.auxCrop, *crop);
     const bool covered = std::exchange(chDescr.fes.bUnionAuxCrop, true);
     const bool follows = front_end_follows(chDescr);
-    if (follows && call.controller.ApplyFESAdjustment(chDescr.id) != 0) {
+    if (follows && front_end_cover_still(call) != 0) {
         chDescr.auxCrop = before;
         chDescr.fes.bUnionAuxCrop = covered;
         return -1;

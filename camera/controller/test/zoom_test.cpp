@@ -395,19 +395,24 @@ TEST_F(Zooming, WhatTheHostHasSetStaysWhateverElseItDoes) {
         {"own crop", [&] { return bool{camera.ask<CISP_CMD_CH_SCALER_CROP_SET>(wide, part)}; }},
         {"zoom behind a front end that shrinks",
          [&] { return front_end_shrinks() && crop_second() && zoom(0x800); }}};
-    const Step events[] = {{"the other's crop", crop_second},
-                           {"rest",
-                            [&] {
-                                return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) &&
-                                       camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0});
-                            }},
-                           {"stop", [&] { return stream.stop() && outputs() && stream.start(); }},
-                           {"host's frames", [&] {
-                                return stream.stop() &&
-                                       camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide) &&
-                                       camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(wide) &&
-                                       outputs() && stream.start();
-                            }}};
+    const Step events[] = {
+        {"the other's crop", crop_second},
+        {"rest",
+         [&] {
+             return camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 1}) &&
+                    camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0});
+         }},
+        {"stop and a still's crop",
+         [&] {
+             return stream.stop() &&
+                    camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = all.value}) &&
+                    outputs() && stream.start();
+         }},
+        {"host's frames", [&] {
+             return stream.stop() && camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_START>(wide) &&
+                    camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STOP>(wide) && outputs() &&
+                    stream.start();
+         }}};
     const auto face_window_width = [&] {
         return camera.ask<CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_GET>(wide)->value.width;
     };
