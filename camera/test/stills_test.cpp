@@ -581,6 +581,23 @@ TEST_F(StillsOfTwoExposures, RecoverHighlightsAlsoWherePreviewsDont) {
         << "their raw frames, and so their maps of hues, have the rows of both";
 }
 
+/// However little light the second got: tone mapping makes up for it.
+TEST_F(StillsOfTwoExposures, AreBothAsBrightAsThePreviewInABurst) {
+    constexpr std::uint32_t two_exposures = 4;
+    ASSERT_NO_FATAL_FAILURE(begin(3000, two_exposures));
+    ASSERT_TRUE(it.stream.wait_for_pictures(20));
+    const unsigned preview = it.shots.back().luma;
+    it.shots.clear();
+    sCIspCmdChUnifiedBracketingParamsSet burst = {.count = 1};
+    burst.frames[0].frameTag = CISP_CAPTURE_FRAME_BOTH;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, burst) &&
+                it.stream.wait_for_pictures(12));
+    ASSERT_EQ(it.stills().size(), 3); // the first is from before it
+    for (const auto& still : it.stills())
+        EXPECT_NEAR(still.luma, preview, 10);
+    EXPECT_TRUE(it.stream.stop());
+}
+
 /// Few buffers have room for both exposures.
 TEST_F(StillsOfTwoExposures, NeedTheSecondInMemoryThoughPreviewsGoWithout) {
     constexpr std::uint32_t two_exposures = 4, mode_of_second = 3;

@@ -1,5 +1,6 @@
 #include "camera/filters/TimeMachine/host_blocks.h"
 
+#include "arch/saturate.h"
 #include "camera/records/capture/stills.h"
 #include "camera/records/host/preset.h"
 #include "camera/records/white_balance/summary.h"
@@ -125,13 +126,22 @@ void mark_as_kept(const sMetaData& meta, HostBlock block) {
     }
 }
 
+/// Tone mapping and noise reduction go by the light that the picture has got itself.
+void switch_exposure(sAEMetaData& ae) {
+    const double first = double(ae.integrationTimeUs) * ae.gainAnalog * ae.gainSensor * ae.gainDigi,
+                 second = double(ae.sifrTimeUs) * ae.sifrAG * ae.sifrSensorDigitalGain * ae.sifrDG;
+    if (first == 0 || second == 0) return;
+    ae.bracketingExpRatio = arch::saturate<std::uint32_t>(ae.bracketingExpRatio * first / second);
+    ae.integrationTimeUs = ae.sifrTimeUs;
+    ae.gainAnalog = ae.sifrAG;
+    ae.gainSensor = ae.sifrSensorDigitalGain;
+    ae.gainDigi = ae.sifrDG;
+}
+
 void switch_to_sifr(sMetaData& still, HostBlock block, const sCIspMetaDataSharedSifr& sifr) {
-    const auto area = [](sSize16 size) { return std::uint64_t{size.width} * size.height; };
-    const std::uint64_t before = area(still.rawImageSize), after = area(still.tm.sifrImageSize);
     still.rawImageSize = still.tm.sifrImageSize;
     still.imageDataRegion.width = still.tm.sifrCropSize.width;
     still.imageDataRegion.height = still.tm.sifrCropSize.height;
-    still.ae.bracketingExpRatio = after != 0 ? static_cast<std::uint32_t>(before * 256 / after) : 0;
     block.header()->timestamp = sifr.timestamp;
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
         ae->bracketingExpRatio = still.ae.bracketingExpRatio;
@@ -204,12 +214,13 @@ bool GenerateHostMetaData(const sMetaData& meta, HostBlock output, HostBlock inp
 }
 
 void UpdateMetaData(sMetaData& still, HostBlock block, std::uint8_t requestIndex, int debugLevel) {
+    const bool second = still.tm.captureFrameType == CISP_CAPTURE_FRAME_SIFR;
+    if (second) switch_exposure(still.ae);
     auto* const input = block.section<sCIspMetaDataSharedInput>();
     if (input == nullptr) return;
     if (const auto* const sifr = block.section<sCIspMetaDataSharedSifr>()) {
         input->captureFrameType = still.tm.captureFrameType;
-        if (still.tm.captureFrameType == CISP_CAPTURE_FRAME_SIFR && sifr->configured)
-            switch_to_sifr(still, block, *sifr);
+        if (second && sifr->configured) switch_to_sifr(still, block, *sifr);
     }
     const auto tag = std::bit_cast<std::uint32_t>(still.syncTag);
     if (input->syncTag != tag)

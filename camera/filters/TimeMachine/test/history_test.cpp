@@ -330,6 +330,12 @@ TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
             meta.isSifrOn = 1;
             meta.rawImageSize = {4000, 3000};
             meta.tm.sifrImageSize = {2000, 1500};
+            sAEMetaData& ae = meta.ae;
+            ae.bracketingExpRatio = 512;
+            ae.integrationTimeUs = 8000, ae.sifrTimeUs = 2000;
+            for (auto* const gain : {&ae.gainAnalog, &ae.gainSensor, &ae.gainDigi, &ae.sifrAG,
+                                     &ae.sifrSensorDigitalGain, &ae.sifrDG})
+                *gain = 256;
         };
         frame(exposed_twice);
         sent();
@@ -344,8 +350,11 @@ TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
         EXPECT_EQ(both[1].raw_of, 1 + second_exposure);
         EXPECT_EQ(both[1].info.multiPass, 0x3001);
         EXPECT_EQ(both[1].info.width, 2000);
-        EXPECT_EQ(both[1].meta.ae.bracketingExpRatio, 1024);
+        EXPECT_EQ(both[0].meta.ae.bracketingExpRatio, 512);
+        EXPECT_EQ(both[1].meta.ae.bracketingExpRatio, 4 * 512);
+        EXPECT_EQ(both[1].meta.ae.integrationTimeUs, 2000);
         const HostBlock block(both[1].buffers[2]);
+        EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->bracketingExpRatio, 4 * 512);
         EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->exposureTime, 77);
         EXPECT_EQ(block.header()->timestamp.low, 78);
         EXPECT_EQ(block.section<sCIspMetaDataSharedInput>()->captureFrameType, 1);
