@@ -92,13 +92,15 @@ void CImageCaptureAbrin::MiscBufferRequest() {
 }
 
 void CImageCaptureAbrin::UpdateHostMetaData(CBuffer* hostBuffer) {
-    const sMetaData& meta = *FrameSetting();
+    sMetaData& meta = *FrameSetting();
+    const FrameStamp frame =
+        frameInMemory.value_or(FrameStamp{clock.frameCount, clock.risingVSyncTime});
+    // A record that is sent before its frame begins has only the time at which that was expected.
+    if (frameSent && !IsReplaying()) meta.timestamp = frame.timestamp;
     if (const HostBlock block(hostBuffer); block) {
         sCIspMetaDataShared& header = *block.header();
         header.version = CISP_META_DATA_VERSION;
         header.chipId = static_cast<u16>(ChipIDGet());
-        const FrameStamp frame =
-            frameInMemory.value_or(FrameStamp{clock.frameCount, clock.risingVSyncTime});
         header.timestamp = sWordPair::of(frame.timestamp);
         header.frameCount = frame.frameCount;
         if (auto* const input = block.section<sCIspMetaDataSharedInput>()) {

@@ -343,6 +343,23 @@ TEST_F(Capture, AFrameThatIsArmedTooLateLosesNoCommand) {
     });
 }
 
+TEST_F(Capture, ARecordThatIsSentAheadTellsWhenItsFrameHasBegun) {
+    with_camera([&](RawCamera& camera) {
+        constexpr std::uint32_t fastest = 3;
+        camera.filter.ConfigurationSet(0, fastest, true);
+        Tap statistics(camera, CIC_OUTPUT_STAT0); // nobody answers, so frames are armed late
+        ASSERT_EQ(camera.Start(STREAMING_MODE_DMA_OTF), 0);
+        auto frame = camera.Next();
+        for (int i = 0; i < 8; ++i) {
+            statistics.pipe.Drop();
+            auto next = camera.Next();
+            ASSERT_TRUE(frame && next) << i;
+            EXPECT_EQ(frame.block().header()->timestamp.value(), frame->timestamp) << i;
+            frame = std::move(next);
+        }
+    });
+}
+
 TEST_F(Capture, AFastFrameThatIsArmedLateIsWaitedFor) {
     with_camera([&](RawCamera& camera) {
         constexpr std::uint32_t fastest = 3; // 240 frames a second
