@@ -186,6 +186,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool BurstsGoOn() const;
     void StartSifrSet();
     void BlackLevelStart();
+    void TestPatternSend();
     void StreamingPrepare();
     virtual void StartStreaming();
     void StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain);
@@ -697,6 +698,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     } startArguments = {};
     bool streamingStartPending = false;
     bool sensorConfigured = false; ///< by the latest start
+    bool testPatternIsDue = false; ///< it has changed while the sensor was being programmed
     bool streaming = false;
     u64 streamingStartTime = 0;
     u32 streams = ic::STREAM_IMAGE;          ///< ic::Stream, and in bits 0-2 the side bands

@@ -32,8 +32,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LensCommands() {
                 ic.focus.target = position;
                 if (!ic.streaming || ic.lastStartedFrame == ic::none32)
                     ic.focus.afMultiStepCtrl.startUpPosition = position;
-                if (ic.hAutoFocus != nullptr && ic.captureStartState == ic::Progress::done &&
-                    !ic.IsStopping())
+                if (ic.hAutoFocus != nullptr && ic.TakesExposures() && !ic.IsStopping())
                     ic.FocusPositionUpdate(position);
                 IC_MESSAGE("Focus Control mode=%d, pos=%d", mode, position);
             },

@@ -40,9 +40,11 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
             cmd::TestPatternConfig,
             [](IC& ic, u16 on, u16 pattern) {
                 ic.options.testPattern = on ? pattern : ic::none32;
-                // Once programmed, the sensor may still be waiting for its master.
-                if (ic.captureStartState == ic::Progress::done)
-                    ic.hSensor->TestPatternSet(on ? pattern : 0, on != 0);
+                // Once programmed, the sensor may still be waiting for its master. Until then only
+                // "Capture_start" may write to it, which may have sent the last pattern already.
+                const ic::Progress start = ic.captureStartState;
+                ic.testPatternIsDue = start == ic::Progress::running;
+                if (start == ic::Progress::done) ic.TestPatternSend();
                 IC_MESSAGE("CmdTestPatternConfig, enable=%d", on);
             },
             [](IC& ic, u16 on, u16 pattern) {

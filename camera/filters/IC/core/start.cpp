@@ -155,10 +155,15 @@ bool CImageCaptureAbrin::SensorProgram() {
         PELLUM_ERROR(debugLevel_, "%s: the sensor refuses configuration %u", NameGet(),
                      config.index);
     currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
-    const bool pattern = options.testPattern != ic::none32;
-    hSensor->TestPatternSet(pattern ? options.testPattern : 0, pattern);
+    TestPatternSend();
     hSensor->CustomSettingsProgram(configured && !keeps);
     return configured;
+}
+
+void CImageCaptureAbrin::TestPatternSend() {
+    const u32 pattern = options.testPattern; // the host may change it meanwhile
+    const bool on = pattern != ic::none32;
+    hSensor->TestPatternSet(on ? pattern : 0, on);
 }
 
 /// A module may carry a sensor whose lanes the board leads nowhere.
@@ -358,6 +363,7 @@ void CImageCaptureAbrin::BlackLevelStart() {
 
 void CImageCaptureAbrin::StreamingPrepare() {
     streamingStartPending = false;
+    if (std::exchange(testPatternIsDue, false)) TestPatternSend();
     focus.history.oldest = focus.history.msafCount = 0;
     ic::clear(focus.history.entries);
     if (const auto deferred = std::exchange(zoom.deferred, {}); deferred && ZoomIsValid(*deferred))

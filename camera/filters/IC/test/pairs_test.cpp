@@ -644,6 +644,33 @@ TEST_F(Pair, ACameraThatIsToFollowKeepsItsTestPattern) {
     });
 }
 
+TEST_F(Pair, WhatIsSetWhileACameraGetsAnotherRoleReachesItsSensorAndItsLens) {
+    cameras.fit(1, chip::imx514, cameras[1].module); // whose link is trained for long
+    lens = [](unsigned i, CObject& parent) {
+        return i == 1 ? new MeasuredLens(parent, 3) : nullptr;
+    };
+    std::uint16_t target = 0;
+    on_frame = [&](unsigned i, const auto& frame) {
+        if (i == 1) target = frame->af.targetPosition;
+    };
+    const auto body = [&] {
+        ASSERT_EQ(camera[1]->Start() + camera[0]->Start(), 0);
+        for (int moment = 0; moment < 150; moment += 10) {
+            const bool on = moment % 20 == 0;
+            const auto position = static_cast<std::uint16_t>(100 + moment);
+            write(PairFilter::SYNC_CONTROL, on ? PairFilter::SYNC_START : PairFilter::SYNC_STOP);
+            collect(moment);
+            EXPECT_EQ(camera[1]->filter.TestPatternConfig(1, on, 0, true), 0);
+            EXPECT_EQ(camera[1]->filter.FocusPositionSet(1, 2, position, true), 0);
+            pass(4, 1);
+            const auto pattern = sent[1].rbegin()->second.pattern;
+            EXPECT_EQ(pattern != chip::SensorFrame::Pattern::none, on) << moment;
+            EXPECT_EQ(target, position) << moment;
+        }
+    };
+    with_pair(body, 0);
+}
+
 /// Programming a sensor takes long, and one with its old role would wait for pulses in vain, or run
 /// beside them.
 TEST_P(PairWith, TheTeleCameraGetsAnotherRoleAtAnyMomentOfItsStart) {
