@@ -253,6 +253,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMProcessOneFrame() { NewFrameProcessing(StreamingMode()); }
     virtual void NewFrameProcessing(eStreamingMode mode);
     void FrameDescribe();
+    u64 NextFrameTime() const; ///< at which it is expected
     void StillRequestTake(sMetaData& meta);
     void StillRequestReturn(const sMetaData& meta);
     void DMAModeGo();

@@ -61,8 +61,7 @@ void CImageCaptureAbrin::FrameDescribe() {
         hFSMFlash.Post(ic::FlashEvent::STROBE_FRAME_LOST);
     FlashDescribe(meta);
     meta.frameCount = clock.frameCount + 1;
-    meta.timestamp =
-        clock.risingVSyncTime != 0 ? clock.risingVSyncTime + framePeriodTicks : IspTimeCodeGet();
+    meta.timestamp = NextFrameTime();
     hSensor->ImageDataRegionGet(config.index, &meta.imageDataRegion);
     meta.sensorWidth = mode.width;
     meta.sensorHeight = IsSifrOn() ? meta.imageDataRegion.height : mode.height;
@@ -91,6 +90,10 @@ void CImageCaptureAbrin::FrameDescribe() {
     frameInfo.height = config.rawHeight;
     frameInfo.semaAckReady = semaArray[ic::semaAckReady];
     frameInfo.semaAckDrop = semaArray[ic::semaAckDrop];
+}
+
+ic::u64 CImageCaptureAbrin::NextFrameTime() const {
+    return clock.risingVSyncTime != 0 ? clock.risingVSyncTime + framePeriodTicks : IspTimeCodeGet();
 }
 
 /// Only a frame that is captured can be the still that the host has asked for, and none that is the
@@ -129,11 +132,13 @@ void CImageCaptureAbrin::SifDMAModeGo() {
 }
 
 // In these two the hand-shake has taken the statistics' signal, or has waited for it long enough.
+// Frames may have begun meanwhile, and the video's stabiliser goes by the time that is sent.
 
 void CImageCaptureAbrin::OTFModeGo() {
     StillRequestTake(*currSetting);
     CaptureDataSend2Stat();
     CaptureDataSend2AFEProc();
+    currSetting->timestamp = NextFrameTime();
     CaptureDataSend(pMetaDataBuf.get());
     hFSM.Post(Event::ACK_READY);
 }
@@ -143,6 +148,7 @@ void CImageCaptureAbrin::DMAOTFModeGo() {
     CaptureDataSend2Stat();
     CaptureDataSend2AFEProc();
     if (options.visionRawResize || currSetting->visionResizeRequest) VisionResizeSetup();
+    currSetting->timestamp = NextFrameTime();
     CaptureDataSend(pMetaDataBuf.get());
     if (!captured) hFSM.Post(Event::DROP_RAW_CAPTURE);
     hFSM.Post(Event::ACK_READY);
