@@ -145,7 +145,8 @@ void CImageCaptureFiskeStub::PendingExposureTake(sAEMetaData& ae) {
 
 void CImageCaptureFiskeStub::PendingLightEnd() {
     CImageCaptureFiske::PendingLightEnd();
-    deferredAE.irFrameRecords[0] = {}; // or a pattern in its place
+    ProjectorMode& mode = deferredAE.irFrameRecords[0]; // or a pattern in its place
+    mode = deferredAE.updateFlags & AE_REQUEST_PROJECTOR ? ic::unlit(mode) : ProjectorMode{};
 }
 
 void CImageCaptureFiskeStub::DeferredApply() {

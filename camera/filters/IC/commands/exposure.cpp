@@ -156,7 +156,8 @@ void CImageCaptureAbrin::PendingLightEnd() {
     for (std::size_t i = 0; i < cmdQueue.Size(); ++i) {
         auto& waiting = cmdQueue.PeekByIndex(i)->entry.cmd;
         if (waiting.command != u64{projector_exposure.opcode}) continue;
-        std::memset(waiting.arguments + mode, 0, sizeof(ProjectorMode));
+        const ProjectorMode dark = ic::unlit(camera::load<ProjectorMode>(waiting.arguments + mode));
+        std::memcpy(waiting.arguments + mode, &dark, sizeof(dark));
         if (!IsCapturing()) waiting.handler = late.run;
     }
     exposure.lightIsHosts = false;
@@ -168,7 +169,7 @@ void CImageCaptureAbrin::PendingLightEnd() {
         const auto& frame = queue[row + 1].meta;
         auto& light = queue[row].projector;
         if (!light || (frame && frame->bracketingCapture)) continue;
-        if (light->mode) light->mode = ProjectorMode{};
+        if (light->mode) light->mode = ic::unlit(*light->mode);
         light->infrared.pattern = 0;
     }
 }

@@ -95,17 +95,20 @@ TEST_F(LaserStream, OfTwoExposuresThatEndAProgrammeTheLastOneStays) {
 TEST_F(LaserStream, AProgrammeOutlastsLightThatWasOrderedBeforeIt) {
     constexpr int at_rest = -1;
     lit({dark}, [&] {
-        for (const int moment : {at_rest, 0, 1, 2}) {
-            if (moment == at_rest) camera->Stop();
-            ProjectorMode flood = fenwa::modes[5];
-            camera->filter.ManualExposureGainProjectorSet(0, 1000, 0x100, 0x100, 0x100, 0, &flood,
-                                                          0, true);
-            if (moment > 0) after(*camera, moment);
-            play({fenwa::modes[1]});
-            if (moment == at_rest) camera->Start();
-            after(*camera, 8);
-            EXPECT_EQ(next().dots, 1528) << moment;
-        }
+        for (const bool off : {false, true})
+            for (const int moment : {at_rest, 0, 1, 2}) {
+                if (moment == at_rest) camera->Stop();
+                ProjectorMode flood = fenwa::modes[5];
+                camera->filter.ManualExposureGainProjectorSet(0, 1000, 0x100, 0x100, 0x100, 0,
+                                                              &flood, 0, true);
+                if (moment > 0) after(*camera, moment);
+                if (off) camera->filter.LEDTurnOff(0);
+                play({fenwa::modes[1]});
+                lights.clear(); // frames may be counted from 0 again
+                if (moment == at_rest) camera->Start();
+                after(*camera, 8);
+                EXPECT_EQ(next().dots, 1528) << moment << off;
+            }
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include "camera/common/services/CLensService.h"
 #include "camera/filters/IC/demo/picture.h"
+#include "camera/filters/IC/demo/play.h"
 #include "camera/filters/IC/test/flash_script.h"
 #include "camera/wire/properties.h"
 #include "camera/wire/sensor_commands.h"
@@ -1371,6 +1372,20 @@ TEST_F(LitPair, ItsHostsLightStaysUntilSomebodyAsksForAnother) {
                          EXPECT_EQ(projector->current(), 300u) << later;
                      }
                      light(0);
+                 }},
+                {"programme behind off", 200,
+                 [&] {
+                     for (const int later : {0, 10, 20, 30}) {
+                         light(300);
+                         collect(later);
+                         camera[1]->filter.LEDTurnOff(base + 1);
+                         ProjectorMode mode = {};
+                         mode.low = {200, 0, 2000};
+                         play(*camera[1], {mode});
+                         camera[1]->filter.LEDTorchSet(base + 1, 1);
+                         pass(10);
+                         EXPECT_EQ(projector->current(), 200u) << later;
+                     }
                  }},
                 {"sequence", 0,
                  [&] {
