@@ -278,10 +278,11 @@ void CProjectorControl::Play(bool mayFire) {
     meta.ae.integrationTimeUs = described_ = exposure_;
 
     status_ = table_.Current();
-    ProjectorMode& mode = meta.projector.mode = status_.mode;
+    ProjectorMode& mode = meta.projector.mode;
     const u32 width = exposure_ != 0 ? exposure_ : status_.pulseWidth;
     const bool fits = status_.pulseWidth >= (exposure_ != 0 ? exposure_ : reportedWidth_);
     if (enabled_ && mayFire && fits) {
+        mode = status_.mode;
         mode.mode = width;
         mode.attributes = ProjectorMode::applied;
         driver_.ProjectorModeControl(&mode);
@@ -324,8 +325,10 @@ void CProjectorControl::Describe() {
     const bool plays = HostPlays();
     if (plays && mode.mode != 0) reportedWidth_ = mode.mode;
     if (plays || exposedByHost_) {
-        const bool isLit =
-            plays ? fired : driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr);
+        // Beside a programme that is off, others' light goes on.
+        const bool isLit = plays && enabled_ ? fired
+                                             : driver_.ProjectorIsFiring(filter_.currentFrameRate,
+                                                                         nullptr, nullptr);
         filter_.currSetting->ae.strobePattern = isLit ? strobe_type_of(pattern) : 0;
         DotsDescribe();
     }

@@ -112,6 +112,39 @@ TEST_F(LaserStream, AProgrammeOutlastsLightThatWasOrderedBeforeIt) {
     });
 }
 
+/// The depth filter has to look whether something is too close to them, and exposure control only
+/// puts out what it knows of.
+TEST_F(LaserStream, DotsAreToldAlsoWhileAProgrammeIsOff) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt result;
+        const auto want = [&](std::uint8_t pattern, std::uint16_t request) {
+            static_cast<sAEMetaData&>(result) = camera->Next()->ae;
+            result.updateFlags = request;
+            result.exposure = 2940 * 792;
+            result.ir.pattern = pattern;
+            ++result.counter;
+            results.post(result);
+            after(*camera, 8);
+        };
+        for (const bool byHand : {true, false}) {
+            EXPECT_EQ(camera->Stop() + camera->Start(), 0); // which ends the programme
+            byHand ? set(2940, fenwa::modes[1])
+                   : want(dots, AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED);
+            ::play(*camera, {fenwa::modes[5]});
+            after(*camera, 4);
+            const auto frame = camera->Next();
+            EXPECT_EQ(frame->ae.strobePattern, dots) << byHand;
+            EXPECT_TRUE(frame->projector.bPDEFrame) << byHand;
+            want(STROBE_TYPE_NONE, AE_REQUEST_INFRARED);
+            const unsigned pulses = model.laser.pulses;
+            after(*camera, 4);
+            EXPECT_EQ(model.laser.pulses, pulses) << byHand;
+        }
+    });
+}
+
 /// Nobody knows then how long it exposes.
 TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
     constexpr std::uint16_t line_length = 0x015A, addresses[] = {line_length, line_length + 1};
