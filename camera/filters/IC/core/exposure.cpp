@@ -267,7 +267,9 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
 void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, u16 flags) {
     SaveEitParams(saved, currSetting->ae, flags);
     PendingExposureTake(saved);
-    saved.ir.pattern = saved.strobePattern; // it may have been put out since
+    // It may have been put out since, and what its host has put out is still in the record.
+    const bool isOut = hProjector != nullptr && hProjector->IsPutOut();
+    saved.ir.pattern = isOut ? STROBE_TYPE_NONE : saved.strobePattern;
 }
 
 void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {

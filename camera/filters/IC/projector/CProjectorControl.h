@@ -93,9 +93,11 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void Forget();
     /// What the exposure control has wanted: it has to say it again.
     bool HasForgotten() const { return wish_ == Wish::forgotten; }
+    /// Until somebody wants light anew.
+    bool IsPutOut() const { return wish_ == Wish::revoked || putOut_; }
     /// Whether the exposure control's light may go on. It may have been put out, or the host's have
     /// come in its place.
-    bool KeepsLight() const { return wish_ != Wish::revoked && !putOut_ && !HostPlays(); }
+    bool KeepsLight() const { return !IsPutOut() && !HostPlays(); }
     u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
     /// How bright the flood is to be, of 255.
     u32 FloodLevel() const { return floodLevel_; }

@@ -174,16 +174,16 @@ void CProjectorControl::Standby(bool keepPower) {
 
 void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme) {
     const bool played = enabled_ && HostPlays(), ends = programme == 0 || programme == programme_;
+    const ProjectorMode& mode = filter_.currSetting->projector.mode;
+    const bool shines = (mode.low.current | mode.high.current | mode.flood.current) != 0;
     exposedByHost_ = isHosts;
-    putOut_ &= !lit;
+    putOut_ &= !lit || (isHosts && !shines); // what "off" has darkened comes all the same
     // PROJECTOR_ON alone brings no old one back.
     drivenByExposure_ |= (lit && ends) || !table_.Exists();
     if (played && !HostPlays()) // it has sent the sensor exposures of its own up to now
         filter_.ExposureSend(clocks, [&] { return filter_.hSensor->ExposureUpdate(clocks); });
     if (lit || wish_ != Wish::revoked) wish_ = isHosts ? Wish::forgotten : Wish::inForce;
-    const ProjectorMode& mode = filter_.currSetting->projector.mode;
-    const bool isOff = run_ == Run::stopped || run_ == Run::stopRequested;
-    if (isOff && (mode.low.current | mode.high.current | mode.flood.current) != 0)
+    if (shines && (run_ == Run::stopped || run_ == Run::stopRequested))
         CLogger::Print("trying to config projector in OFF state!\n");
 }
 

@@ -484,30 +484,64 @@ TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     });
 }
 
-/// Nor does a burst bring light back that has just been put out.
+/// Nor does a burst bring light back that has been put out.
 TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
     constexpr std::uint8_t dots = 5;
     lit({dark}, [&] {
         Results results(*camera);
         static sAEMetaDataExt light, burst;
-        static_cast<sAEMetaData&>(light) = camera->Next()->ae;
-        light.updateFlags = AE_REQUEST_INFRARED;
-        light.ir.pattern = dots;
-        ++light.counter;
-        results.post(light);
+        const std::function<void()> ends[] = {
+            [&] { results.say({capture_message::darkness}); },
+            [&] { camera->filter.LEDTurnOff(0); },
+            [&] { camera->filter.LEDTurnOff(0), after(*camera, 8); },
+        };
+        for (const auto& end : ends) {
+            const unsigned before = model.laser.pulses;
+            camera->filter.LEDTorchSet(0, 1);
+            static_cast<sAEMetaData&>(light) = camera->Next()->ae;
+            light.updateFlags = AE_REQUEST_INFRARED;
+            light.ir.pattern = dots;
+            ++light.counter;
+            results.post(light);
+            after(*camera, 8);
+            EXPECT_GT(model.laser.pulses, before);
+            burst.bracketingCapture = burst.bracketFrameCount = 1;
+            burst.bracketMode = AE_BRACKET_MODE_IR_PROBE_PAIRS;
+            burst.counter = static_cast<std::uint16_t>(light.counter + 1);
+            EITUpdateParams& frame = burst.pair.masterFrames[0];
+            frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+            frame.exposure = light.exposure;
+            frame.analogGain = frame.digitalGain = 0x100;
+            frame.firstBracket = frame.lastBracket = 1;
+            end();
+            results.post(burst);
+            after(*camera, 12);
+            const unsigned pulses = model.laser.pulses;
+            after(*camera, 4);
+            EXPECT_EQ(model.laser.pulses, pulses) << &end - ends;
+        }
+    });
+}
+
+/// The light by hand that "off" has darkened here still gets its turn.
+TEST_F(LaserStream, ATimeByHandBringsNoFloodBackThatIsOff) {
+    lit({dark}, [&] {
+        Results results(*camera);
+        unsigned calibrated[3] = {0, 0, 222'000 / 25};
+        driver->SetCalCurrents(calibrated);
+        static sAEMetaDataExt flood;
+        static_cast<sAEMetaData&>(flood) = camera->Next()->ae;
+        flood.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+        flood.exposure = 1000 * 792;
+        flood.ir.pattern = STROBE_TYPE_FLOOD;
+        ++flood.counter;
+        results.post(flood);
         after(*camera, 8);
         EXPECT_GT(model.laser.pulses, 0u);
-        burst.bracketingCapture = burst.bracketFrameCount = 1;
-        burst.bracketMode = AE_BRACKET_MODE_IR_PROBE_PAIRS;
-        burst.counter = static_cast<std::uint16_t>(light.counter + 1);
-        EITUpdateParams& frame = burst.pair.masterFrames[0];
-        frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
-        frame.exposure = light.exposure;
-        frame.analogGain = frame.digitalGain = 0x100;
-        frame.firstBracket = frame.lastBracket = 1;
-        results.say({capture_message::darkness});
-        results.post(burst);
-        after(*camera, 12);
+        set(1000, fenwa::modes[1], 1);
+        camera->filter.LEDTurnOff(0);
+        camera->filter.ManualExposureTimeSet(0, 900, true);
+        after(*camera, 8);
         const unsigned pulses = model.laser.pulses;
         after(*camera, 4);
         EXPECT_EQ(model.laser.pulses, pulses);
