@@ -34,6 +34,8 @@ inline bool match_to_master(sMetaData& frame, const sAWBMetaData& master) {
         frame.channel < std::size(master.slaves) && master.slaves[frame.channel].valid;
     frame.awb.carriedWB.isMatchedSlave = 0;
     if (found) apply_slave_match(frame, master.slaves[frame.channel]);
+    // A lock holds the colours of the last match, but not those of a flash.
+    if (master.flashUpdate) frame.awb.carriedWB.isMatchedSlave = 0;
     return found;
 }
 
