@@ -109,6 +109,8 @@ class CAWBAFE : public CObject {
     bool GetStability() const { return balance.stable; }
     u32 GetCurrentCCT() const { return balance.newCCTEstimate; }
     awb::Point GetWhitePoint() const { return balance.wpApplied; }
+    /// From there the next frame goes on.
+    void SetWhitePoint(awb::Point white) { balance.wpEstimate = balance.wpApplied = white; }
     awb::FixedGains GetPreCCMGain() const { return balance.wbGain; }
     awb::FixedGains Get2ndGain() const { return balance.secondGain; }
     /// For the output's colour space.

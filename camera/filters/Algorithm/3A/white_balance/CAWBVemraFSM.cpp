@@ -79,6 +79,7 @@ void AWBChannel::FSMProcess() {
     if (!frame->IsLitByPreflash()) {
         if (!result.bReprocess) // nor is the host's own picture the preview
             previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
+        previewWhite = core.GetWhitePoint();
         if (!updateSuspended) {
             lastPosted = frame->output;
             if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
@@ -171,6 +172,8 @@ void AWBChannel::FSMCalcParamsMainFlash() {
 void AWBChannel::Restore() {
     const bool takesLead = frame->meta.proc.masterSwitched;
     core.SetFlashStateForHistAWB(!takesLead, 0, 0, 0);
+    if (!takesLead && lastPosted)
+        core.SetWhitePoint(previewWhite); // in case nothing grey is in view
     if (frame->host != nullptr) *frame->host = pAWBMetaDataHostPreflash;
     if (lastPosted && !takesLead) Output(CAWB_OUTPUT_0, lastPosted);
 }
