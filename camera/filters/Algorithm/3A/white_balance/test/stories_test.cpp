@@ -267,8 +267,7 @@ struct Player : WhiteBalanceBench {
     }
     void Lamp(double kelvin) {
         lamp = kelvin;
-        lampAge = 0;
-        steady = 0;
+        lampAge = quiet = steady = 0;
     }
     void Flash() {
         if (flash != none || isOff) return;
@@ -372,10 +371,11 @@ TEST(WhiteBalanceStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ(
         (chip::Histories{"WHITE", invent, live, true}.judge(
             {"pair, lamp 3000, zoom, wait, measure, lock", "pair, flash, frames 7, zoom, lock",
+             "sparse, pair, flash, frames 19, zoom, lock",
              "pair, flash, zoom, wait, lamp 2800, wait, zoom",
              "rests, balance 0, lamp 3600, wait, balance 1, wait",
              "rests, lamp 2900, wait, lock, lamp 3200", "replay 3500, lock",
-             "pair, lock, hand 8200 6700, zoom",
+             "flash, frames 12, wall 1", "pair, lock, hand 8200 6700, zoom",
              "sparse, pair, lamp 3000, burst 3, lock, flash, frames 9, zoom, kelvin 5000, "
              "wait, unlock, hand 5000 6000, bracket 4, scheme 4, zoom, restart 1, lock"})),
         0u);
