@@ -346,7 +346,7 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
     }
 
     EstimateCurrentBrightness();
-    const u32 brightness = s.meter.curSceneBrightnessEstimate;
+    const u32 brightness = JudgedBrightness();
     const u32 target = s.target.targetSceneBrightness =
         std::max(limit32(s.target.Biased(s.meter.luxLevel, hold) >> 8), 1u);
     const u64 eit = set.previousEIT = set.currentEITCopy = set.currentEIT;
@@ -355,7 +355,7 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
     const Steps steps =
         switched ? Steps{eit, eit, eit} : PlanSteps(reference, latencies, keepConfiguration);
 
-    const bool settled = s.target.InRange(JudgedBrightness(), s.isStable) && !s.flickerChanged;
+    const bool settled = s.target.InRange(brightness, s.isStable) && !s.flickerChanged;
     const bool due = s.limits.paramsChanged || s.evMinus.evMinusConverging || s.firstFrame;
     bool putOff = false;
     if (hold || (settled && !due))

@@ -24,7 +24,8 @@ struct Infrared : testing::Test, Rig<CAEAFEIR> {
 
 TEST_F(Infrared, FollowsTheFaceAtOnceButNeverBelowTheShortestTime) {
     core.PropertyWrite(AE_PROPERTY_MODE, 5);
-    scene.Paint(0, 0, 16, 4, chip::grey(4));
+    scene.Paint(0, 0, 16, 16, chip::grey(0.05f));
+    scene.Paint(4, 6, 8, 8, chip::grey(1));
     const sCIspFDProcFaceDescr face[] = {scene.Face(4, 6, 8, 8)};
     SetFaces(face, 401);
     scene.Header().histEnable = 0;
@@ -35,6 +36,9 @@ TEST_F(Infrared, FollowsTheFaceAtOnceButNeverBelowTheShortestTime) {
     EXPECT_EQ(result.aeMode, AE_UPDATE_IR_EXPOSURE);
     EXPECT_EQ(host.irValueB, 4u);
     EXPECT_EQ(s32(host.fdExposureDebug[4]), -1);
+    bool stable, over, under;
+    core.GetStability(stable, over, under);
+    EXPECT_FALSE(stable || over || under) << "the dark around the face is no limit";
     scene.lux *= 8;
     Frames(8);
     EXPECT_NEAR(milliseconds(scene.meta.ae.exposure), 1.8, 0.001);
