@@ -37,13 +37,13 @@ constexpr struct {
 void ProjectorFlow::Reset() {
     reference_ = nullptr;
     currSubMode_ = CISP_PROJECTOR_SUBMODE_NONE;
-    currProbeMode_ = 0;
+    currCodeWord_ = 0;
     references.Forget();
     safety_.Reset();
 }
 
 bool ProjectorFlow::IsProbing() const {
-    return filter_.properties.ppdDebug == 0 && (currProbeMode_ == 1 || currProbeMode_ == 2);
+    return filter_.properties.ppdDebug == 0 && (currCodeWord_ == 1 || currCodeWord_ == 2);
 }
 
 /// A frame that recognises a face by itself. It counts as safe; the host's own dots beside it are
@@ -70,11 +70,11 @@ bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
     const float temperature = meta.projector.temperature;
 
     reprocessMode_ = OriginOf(in);
-    currProbeMode_ = code_word_of(meta);
+    currCodeWord_ = code_word_of(meta);
     frameStartTime_ = IspTimeCodeGet();
     PDE_MESSAGE(">>> PDE Tarsa CH:%d FC:0x%x SMPM:%d,%d R:%d O:%d,%d,%d FM:%d,%d,%zu G:%d,%d "
                 "FL:%d,%d B:%d,%d UC:%u",
-                static_cast<int>(in.channel), meta.frameCount, pattern_of(meta), currProbeMode_,
+                static_cast<int>(in.channel), meta.frameCount, pattern_of(meta), currCodeWord_,
                 filter_.currRegsType, request.width, request.height, request.options,
                 meta.format.pixelFormat, meta.format.packType,
                 in.image() != nullptr ? in.image()->Size() : 0, filter_.calibration.gmcState,
@@ -149,7 +149,7 @@ bool ProjectorFlow::HandleReprocessFrame(eCPDEUseCase useCase) {
     const sSize16 size = wanted->size;
     CLogger::Print("%s %d w %d h %d, size %zu\n", __func__, depth_buffer, size.width, size.height,
                    out.outBuf[DepthOutputs::DEPTH]->Size());
-    CLogger::Print("submode %d probe mode %d\n", pattern_of(meta), currProbeMode_);
+    CLogger::Print("submode %d probe mode %d\n", pattern_of(meta), currCodeWord_);
 
     filter_.calibration.End(GMC_PASSED);
     filter_.currRegsType = PDE_REGS_NONE;

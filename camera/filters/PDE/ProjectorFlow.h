@@ -77,7 +77,7 @@ class ProjectorFlow final : public DepthFlow {
 
     const Reference* reference_ = nullptr; ///< for the last frame
     eCIspProjectorSubMode currSubMode_ = CISP_PROJECTOR_SUBMODE_NONE;
-    std::uint32_t currProbeMode_ = 0;
+    std::uint32_t currCodeWord_ = 0;
     std::uint64_t frameStartTime_ = 0;
     Setup setup_;              ///< of the registers that are in the engine,
     DepthRequest setupOutput_; ///< and what they make

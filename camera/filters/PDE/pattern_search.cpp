@@ -66,8 +66,8 @@ int ProjectorFlow::PPDRun(eCPDEUseCase useCase) {
         PPD_MESSAGE("PPD: Bad subMode %d!", currSubMode_);
         return bad_pattern;
     }
-    if (currProbeMode_ != 1 && currProbeMode_ != 2) {
-        PPD_MESSAGE("PPD: Bad probeMode %d!", currProbeMode_);
+    if (currCodeWord_ != 1 && currCodeWord_ != 2) {
+        PPD_MESSAGE("PPD: Bad probeMode %d!", currCodeWord_);
         return bad_probing;
     }
     constexpr std::uint32_t pattern_types[] = {0, 2, 1, 3}; // from SPARSE to DENSE_LOWPOWER
@@ -75,11 +75,11 @@ int ProjectorFlow::PPDRun(eCPDEUseCase useCase) {
     ppdAlgo_.setPceCalib(&*filter_.tarsaCalib, sizeof(*filter_.tarsaCalib));
     const int answer = ppdAlgo_.detect(ir, &filter_.driver.DepthConfigGet(),
                                        pattern_types[currSubMode_ - CISP_PROJECTOR_SUBMODE_SPARSE],
-                                       static_cast<std::uint32_t>(IndexGet()), currProbeMode_ - 1,
+                                       static_cast<std::uint32_t>(IndexGet()), currCodeWord_ - 1,
                                        dx, dy, region_of(face));
     PPD_MESSAGE("PPD: IR=%zux%zu, dXY=%zux%zu, SM=%d(Idx:%d), PM=%d Errors=%d(Max:%d) Result=%d "
                 "(%d uSec)",
-                ir.width, ir.height, dx.width, dx.height, currSubMode_, IndexGet(), currProbeMode_,
+                ir.width, ir.height, dx.width, dx.height, currSubMode_, IndexGet(), currCodeWord_,
                 answer, 1, ppdAlgo_.is_found(answer), MicrosecondsSince(start));
     return answer;
 }
