@@ -77,6 +77,7 @@ struct Session : StreamWishes {
         aaa::u16 bias = 256;      ///< with which `eit` was found
         /// The host's own exposure stands in for the held one, until the next bias.
         std::optional<CAEManualExposureGainSet> byHand;
+        std::optional<aaa::u16> gain; ///< that the host has set since, for a time that may follow
         /// `held` is what a frame had. Until another bias, or a new stream, just that comes back.
         bool asShown = false;
         Shown lastShown = {~0u};

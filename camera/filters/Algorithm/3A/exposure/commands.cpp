@@ -174,6 +174,7 @@ void AEChannel::LockNow() {
 void AEChannel::HoldWith(u16 bias) {
     lock->eit = lock->held.set.currentEIT;
     lock->bias = foundWith = bias;
+    lock->gain.reset();
     if (!Flashes()) BiasRestore();
 }
 
@@ -301,20 +302,22 @@ void AEChannel::CmdIntegrationTimeSet(u32 time) {
     const EITUpdateParams& held = lock->held.set;
     const bool isDue = manualRequest || (!stopped && !lastFrame && ch != IR_CAM_CH);
     auto byHand = manualRequest.value_or(
-        CAEManualExposureGainSet{0, held.analogGain, unity, held.digitalGain, 0, no_tag});
+        CAEManualExposureGainSet{0, lock->gain.value_or(held.analogGain), unity,
+                                 lock->gain ? u16{unity} : held.digitalGain, 0, no_tag});
     byHand.integrationTime = time;
     (isDue ? manualRequest : lock->byHand) = byHand;
 }
 
 void AEChannel::CmdGainSet(u16 gain) {
     pCAE->SetGain(gain);
+    if (gain == 0) return;
     const auto set = [&](std::optional<CAEManualExposureGainSet>& byHand) {
-        if (!byHand || gain == 0) return;
+        if (!byHand) return;
         byHand->analogGain = gain;
         byHand->sensorDigitalGain = byHand->digitalGain = unity;
     };
     set(manualRequest);
-    if (lock) set(lock->byHand);
+    if (lock) set(lock->byHand), lock->gain = gain;
 }
 
 // --- settings ------------------------------------------------------------------------------------

@@ -233,11 +233,14 @@ void AEChannel::SendDue() {
     result.contextSwitchConfig = meta.binningKind;
     pCAE->SetRequestCounter(updatesSent);
     bFirstFrame = false; // whose exposure would be taken for what the host has set
-    if (lock) foundWith = pCAE->GetExposureBias();
     if (!lock) {
         const u64 eit = pCAE->AmbientParams().set.currentEIT;
         pCAE->GetMetaDataExpBias(meta, eit, result, frame->hostAE, true);
-    } else if (std::exchange(biasPending, false)) {
+        return PreExposureControlProcess();
+    }
+    foundWith = pCAE->GetExposureBias();
+    lock->gain.reset();
+    if (std::exchange(biasPending, false)) {
         if (lock->asShown && foundWith == lock->bias) {
             pCAE->RestoreAEParams(lock->held);
             pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);

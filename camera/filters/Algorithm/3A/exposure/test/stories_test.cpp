@@ -114,8 +114,10 @@ struct Player : RearStation {
         if (state == streams) {
             if (filter.ManualExposureGainSet(ch, us, gain, 256, 256, 0, 0, true) != 0) return;
         } else {
+            const bool gainFirst = us % 2 != 0; // either comes first
+            if (gainFirst) filter.GainSet(ch, gain, true);
             filter.IntegrationTimeSet(ch, us, true);
-            filter.GainSet(ch, gain, true);
+            if (!gainFirst) filter.GainSet(ch, gain, true);
             Set(us, gain);
             unbiased = product * 256 / bias;
         }
@@ -255,7 +257,8 @@ TEST(ExposureStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ((chip::Histories{"EXPOSURE", invent, live, true}.judge(
                   {"bias 2, prepare, lock", "bias 0, flash 20, frames 26, lock",
                    "flash 1, frames 8, stop, lock", "lock, bias 1, hand 2000 512, stop",
-                   "stop, lock, hand 5000 512, start, stop", "lock, rest, hand 20000 400, stop",
+                   "stop, lock, hand 5000 512, start, stop",
+                   "stop, lock, hand 5001 512, start, stop", "lock, rest, hand 20000 400, stop",
                    "lock, bias 0, hand 25000 600, flash 1, unlock, lock",
                    "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
                    "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
