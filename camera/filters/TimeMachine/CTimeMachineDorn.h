@@ -45,9 +45,10 @@ class CTimeMachineDorn final : public CTimeMachine {
         Input waiting; ///< for the rest of its group; without buffers: none does
         bool bStreaming = false;
         sSlaveCameraAWBParam slaveAwbMatch = usualMatch; ///< the last that a master has made for it
-        bool awaitsMatch = false;                        ///< it has been a master since
-        bool bMeasures = true;                           ///< for the others, too
-        u32 measuresSince = 0;                           ///< by its frames' numbers
+        bool matchIsOfFlash = false;
+        bool awaitsMatch = false; ///< it has been a master since
+        bool bMeasures = true;    ///< for the others, too
+        u32 measuresSince = 0;    ///< by its frames' numbers
     };
 
     /// Frames with one tag. They lie in their channels' `waiting`.

@@ -154,6 +154,7 @@ void CTimeMachineDorn::MembersDescribe() {
         if (measured != group_.Members().end() && &member != &*measured &&
             measured->meta->awb.slaves[member.ch].valid) {
             chDescrDorn[member.ch].slaveAwbMatch = measured->meta->awb.slaves[member.ch];
+            chDescrDorn[member.ch].matchIsOfFlash = measured->meta->awb.flashUpdate;
             chDescrDorn[member.ch].awaitsMatch = false;
         }
         if (member.ch <= TELE_CAM_CH) SlaveAWBProcess(member.ch, *member.meta);
@@ -337,6 +338,7 @@ void CTimeMachineDorn::SlaveAWBProcess(std::size_t ch, sMetaData& meta) {
     own.awaitsMatch |= HasOwnWhite(ch, meta);
     if (own.awaitsMatch) return;
     apply_slave_match(meta, own.slaveAwbMatch);
+    if (own.matchIsOfFlash) meta.awb.carriedWB.isMatchedSlave = 0; // as match_to_master() does
     const sAWBMetaData& awb = meta.awb;
     PELLUM_MESSAGE(debugLevel_, "MSAWBMatch::TM ch=%d gain=%d %d combo=%d %d norm=%d %d %d ",
                    meta.channel, awb.wbGains[0], awb.wbGains[3], awb.gains[0], awb.gains[3],

@@ -474,11 +474,14 @@ TEST_F(Pairing, AFormerMasterKeepsItsColoursUntilItIsMatched) {
         const auto match = [](sMetaData& meta) { meta.awb.slaves[0].valid = 1; };
         arrive("w3 T3", match);
         EXPECT_EQ(wide_is_matched(), 0) << "that is from when the tele camera led before";
-        arrive("w4 T4", [&](sMetaData& meta) {
-            match(meta);
-            meta.awb.frameCount = meta.frameCount;
-        });
-        EXPECT_EQ(wide_is_matched(), 1);
+        for (const std::uint8_t flash : {0, 1}) {
+            arrive(flash ? "w5 T5" : "w4 T4", [&](sMetaData& meta) {
+                match(meta);
+                meta.awb.frameCount = meta.frameCount;
+                meta.awb.flashUpdate = flash;
+            });
+            EXPECT_EQ(wide_is_matched(), !flash) << "white balance may hold these colours";
+        }
     });
 }
 
