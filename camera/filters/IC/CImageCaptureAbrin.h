@@ -258,6 +258,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void StillRequestReturn(const sMetaData& meta);
     void DMAModeGo();
     void SifDMAModeGo();
+    void FrameSendAhead();
     void OTFModeGo();
     void DMAOTFModeGo();
     void StandbyModeGo();

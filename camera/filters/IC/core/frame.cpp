@@ -131,15 +131,20 @@ void CImageCaptureAbrin::SifDMAModeGo() {
     if (!captured) hFSM.Post(Event::DROP_RAW_CAPTURE);
 }
 
+/// Frames may have begun while the statistics were waited for, and the video's stabiliser goes by
+/// the time that is sent. A film's frames have theirs.
+void CImageCaptureAbrin::FrameSendAhead() {
+    if (!IsReplaying()) currSetting->timestamp = NextFrameTime();
+    CaptureDataSend(pMetaDataBuf.get());
+}
+
 // In these two the hand-shake has taken the statistics' signal, or has waited for it long enough.
-// Frames may have begun meanwhile, and the video's stabiliser goes by the time that is sent.
 
 void CImageCaptureAbrin::OTFModeGo() {
     StillRequestTake(*currSetting);
     CaptureDataSend2Stat();
     CaptureDataSend2AFEProc();
-    currSetting->timestamp = NextFrameTime();
-    CaptureDataSend(pMetaDataBuf.get());
+    FrameSendAhead();
     hFSM.Post(Event::ACK_READY);
 }
 
@@ -148,8 +153,7 @@ void CImageCaptureAbrin::DMAOTFModeGo() {
     CaptureDataSend2Stat();
     CaptureDataSend2AFEProc();
     if (options.visionRawResize || currSetting->visionResizeRequest) VisionResizeSetup();
-    currSetting->timestamp = NextFrameTime();
-    CaptureDataSend(pMetaDataBuf.get());
+    FrameSendAhead();
     if (!captured) hFSM.Post(Event::DROP_RAW_CAPTURE);
     hFSM.Post(Event::ACK_READY);
 }

@@ -362,6 +362,24 @@ TEST_F(Capture, ARecordThatIsSentAheadTellsWhenItsFrameHasBegun) {
     });
 }
 
+TEST_F(Capture, AFilmsRecordThatIsSentAheadHasTheFilmsTime) {
+    with_camera([&](RawCamera& camera) {
+        ASSERT_EQ(camera.Start(STREAMING_MODE_DMA_OTF), 0);
+        const auto film = after(camera, 2);
+        ASSERT_TRUE(film && camera.Next());
+        ASSERT_EQ(camera.Stop(), 0);
+        ASSERT_EQ(camera.filter.Replay(0, "", 1, true, REPLAY_INPUT_BUFFERS, "", film.raw.get(),
+                                       film.host.get()),
+                  0);
+        ASSERT_EQ(camera.Start(STREAMING_MODE_DMA_OTF), 0);
+        ASSERT_EQ(camera.filter.PostStreamingStart(0), 0);
+        const auto frame = camera.Next();
+        ASSERT_TRUE(frame && camera.Next());
+        EXPECT_EQ(frame.block().header()->timestamp.value(), frame->timestamp);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(Capture, AFastFrameThatIsArmedLateIsWaitedFor) {
     with_camera([&](RawCamera& camera) {
         constexpr std::uint32_t fastest = 3; // 240 frames a second
