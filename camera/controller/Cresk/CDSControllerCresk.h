@@ -226,6 +226,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void ChannelRest(Channel& chDescr); ///< its lens and motion
     void StartUndo(Channel& chDescr, const sDSCChannelOutputs& outputs, std::size_t depth);
     void OutputsTell(const Channel& chDescr);
+    void OutputsRestore(Channel& chDescr, const sDSCChannelOutputs& outputs);
     void StreamRestore(Channel& chDescr);
     void HostFramesEnd(Channel& chDescr);
     void StreamEndTell(const Channel& chDescr);

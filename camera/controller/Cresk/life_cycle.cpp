@@ -134,6 +134,11 @@ void CDSControllerCresk::OutputsTell(const Channel& chDescr) {
     must(hAlgoControl->StillClrProcOutputEnable(ch, chDescr.stillYccOutput.has_value()));
 }
 
+void CDSControllerCresk::OutputsRestore(Channel& chDescr, const sDSCChannelOutputs& outputs) {
+    static_cast<sDSCChannelOutputs&>(chDescr) = outputs;
+    OutputsTell(chDescr);
+}
+
 // --- starting ------------------------------------------------------------------------------------
 
 auto CDSControllerCresk::StartChangeOf(const Channel& chDescr) const -> Change {
@@ -236,8 +241,7 @@ void CDSControllerCresk::StartUndo(Channel& chDescr, const sDSCChannelOutputs& o
     PowerSet(chDescr, false);
     StreamEndTell(chDescr); // the torch has gone out, too
     // The next try is for the same pictures and stills.
-    static_cast<sDSCChannelOutputs&>(chDescr) = outputs;
-    OutputsTell(chDescr);
+    OutputsRestore(chDescr, outputs);
     must(hTimeMachine->DepthSet(chDescr.id, static_cast<std::uint16_t>(depth),
                                 FRAME_SELECTION_NEWEST));
 }
@@ -418,8 +422,7 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
         chDescr.rawReprocessEnable = FrameSource::sensor;
         DscRun(ch, Change::abandon);
         StreamRestore(chDescr);
-        static_cast<sDSCChannelOutputs&>(chDescr) = outputs;
-        OutputsTell(chDescr);
+        OutputsRestore(chDescr, outputs);
         return rc;
     }
     if (enable) {

@@ -127,8 +127,7 @@ void CDSControllerFiske::DecimationTableSelect(const Channel& chDescr) {
     if (previewFrameRate != invalidFrameRate)
         return PreviewThinningSet(slowest > previewFrameRate ? chosen->rate : 0);
     // The host may have taken back a rate that this table still has.
-    constexpr std::uint16_t preview_slot = 17;
-    const auto& usual = *std::ranges::find(camera::duty_cycles[chosen->table], preview_slot,
+    const auto& usual = *std::ranges::find(camera::duty_cycles[chosen->table], previewSlot,
                                            &sDSCProcessingDutyCycleConfig::slot);
     PipelineDutyCyclControlInit({&usual, 1}, static_cast<int>(chosen->table));
 }

@@ -59,6 +59,7 @@ class CDSControllerBase : public CObject {
     static constexpr std::size_t fdDataAlignment = 64, fdDataStrideDivider = 1;
     static constexpr std::uint32_t fifoDepth = 3; ///< of a channel's pipes
     static constexpr std::uint16_t invalidFrameRate = 0xFFFF;
+    static constexpr std::uint16_t previewSlot = 17; ///< in the decimation's tables
     /// In the dark a frame may last as long as so many usual ones, until the host sets a rate.
     static constexpr std::uint16_t framesInLongest = 2;
 

@@ -174,12 +174,11 @@ void CDSControllerBase::SetPreviewFrameRate(std::uint16_t rate) {
 
 /// A rate below one frame a second thins nothing out.
 void CDSControllerBase::PreviewThinningSet(float standardFrameRate, int table) {
-    constexpr std::uint16_t preview_slot = 17;
     PELLUM_TRACE(debugLevel_, " previewFrameRate=%#x, standardFrameRate=%f", previewFrameRate,
                  static_cast<double>(standardFrameRate));
     const auto period = camera::quotient(static_cast<std::uint32_t>(standardFrameRate),
                                          static_cast<std::uint32_t>(previewFrameRate >> 8));
-    must(CPipelineDecimationService::instance->AddOrModifyOneConfig(preview_slot, 1,
+    must(CPipelineDecimationService::instance->AddOrModifyOneConfig(previewSlot, 1,
                                                                     std::max(period, 1u), table));
 }
 
