@@ -2,6 +2,7 @@
 
 #include "camera/bases/intake.h"
 #include "camera/bases/post.h"
+#include "camera/common/services/CProcWindowService.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/Algorithm/LTM/CLTMDrvLTM51.h"
 #include "camera/records/frame_info.h"
@@ -17,6 +18,24 @@ void to_shares(std::span<float> shares, std::uint32_t pixels, auto count_of) {
     for (std::size_t i = 0; i + 1 < shares.size(); ++i)
         sum += shares[i] = float(count_of(i)) / float(pixels);
     shares.back() = std::max(1 - sum, 0.0f);
+}
+
+/// As a part of the picture that has been measured: a still's is all that the sensor has delivered,
+/// whatever the zoom.
+sFloatRect preview_of(const sMetaData& meta) {
+    constexpr eProcWindowCrop previews[] = {PROC_WINDOW_CROP_BES0, PROC_WINDOW_CROP_BES1,
+                                            PROC_WINDOW_CROP_YCC};
+    constexpr sFloatRect all = {0, 0, 1, 1};
+    if (CProcWindowService::instance == nullptr) return all;
+    const auto& crops =
+        CProcWindowService::instance->Geometry(meta.channel, meta.frameCount).normCrops;
+    const sFloatRect& picture =
+        crops[meta.proc.hithUseCase != 0 ? PROC_WINDOW_CROP_SENSOR : PROC_WINDOW_CROP_FES];
+    const sFloatRect& shown = crops[previews[std::min<std::size_t>(meta.zoom.option, 2)]];
+    if (!(picture.width > 0 && picture.height > 0 && shown.width > 0 && shown.height > 0))
+        return all;
+    return {(shown.x - picture.x) / picture.width, (shown.y - picture.y) / picture.height,
+            shown.width / picture.width, shown.height / picture.height};
 }
 
 } // namespace
@@ -50,7 +69,7 @@ void CLTMFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
         return;
     }
     TracePoint(KTRACE_EVENT_B_LTM);
-    pLTMDrv->Process(*meta, {thumbnail, localHist, globalHist}, *out);
+    pLTMDrv->Process(*meta, {thumbnail, localHist, globalHist, preview_of(*meta)}, *out);
     out->meta.lscFrame = shading->settingCounter;
     tables->WriteBack();
     // A hold that has begun without any takes the first.

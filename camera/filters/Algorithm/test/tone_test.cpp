@@ -89,6 +89,20 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         regions->ResetROIByChannel(0);
         it->frame();
         EXPECT_EQ(it->answer()->luts[8 * 672 + 10 * 60 + 33], 4096) << "it has been switched off";
+
+        // A flash lights the left of a zoomed preview. Its photograph's blocks cover all.
+        crops[PROC_WINDOW_CROP_BES0] = {480, 270, 960, 540};
+        windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, false, false, false,
+                               false);
+        it->meta.proc.hithUseCase = awb.flashWPActive = 1;
+        awb.flashWPParam = 1;
+        awb.flashGains[0] = 8192;
+        for (int tile = 0; tile < 256; ++tile)
+            it->meta.ae.flashFraction[tile] = tile % 16 < 3 ? 1024 : 0;
+        it->frame();
+        const std::uint16_t* const row = it->answer()->luts + 3 * 672 + 33;
+        EXPECT_EQ(row[3 * 60], 4096 + 4096 * 3 / 4);
+        EXPECT_EQ(row[6 * 60], 4096);
     });
 }
 

@@ -137,7 +137,7 @@ void CLTMCoreLTM51::WriteMatrices(const sImageMetaData& frame, std::span<const s
                                   sLTMMetaDataBuffer& out) {
     const ColourMatrix matrix = ccmWithNewWhitePoint(frame.ccm, frame.redRatio, frame.blueRatio);
     if (frame.slowSyncFlash)
-        calculateSpatialCCMWeightMapForSlowSyncFlash(frame.flashMap, weights_);
+        calculateSpatialCCMWeightMapForSlowSyncFlash(frame.flashMap, frame.flashMapArea, weights_);
     else
         calculateSpatialCCMWeightMap(faces, grid_->thumbnailRegion, weights_);
 

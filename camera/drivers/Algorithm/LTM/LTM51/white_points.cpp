@@ -23,11 +23,13 @@ struct FaceSpan {
     float from, to, centre, reach;
 };
 
-/// The last of the flash map's 16 bands that a block reaches into. The map leaves a twentieth of
-/// the picture out on each side.
-constexpr std::size_t last_band(std::size_t block, std::size_t count) {
+/// The last of the flash map's 16 bands that a block reaches into, or the nearest. The map leaves a
+/// twentieth of its area out on each side.
+constexpr std::size_t last_band(std::size_t block, std::size_t count, float start = 0,
+                                float length = 1) {
+    const float end = float(block + 1) / float(count);
     std::size_t edge = 1;
-    while (edge < 16 && float(block + 1) / float(count) > 0.05f + 0.05625f * float(edge) + 1e-6f)
+    while (edge < 16 && end > start + length * (0.05f + 0.05625f * float(edge)) + 1e-6f)
         ++edge;
     return edge - 1;
 }
@@ -77,14 +79,18 @@ void calculateSpatialCCMWeightMap(std::span<const sCIspFDRect> faces, const sBTR
 }
 
 void calculateSpatialCCMWeightMapForSlowSyncFlash(const std::array<std::int16_t, 256>& map,
+                                                  const sFloatRect& mapArea,
                                                   PerBlock<float>& weights) {
     // Neighbours share the band at their border.
-    const auto bands = [](std::size_t block, std::size_t count) {
-        return std::pair(block == 0 ? 0 : last_band(block - 1, count), last_band(block, count) + 1);
+    const auto bands = [](std::size_t block, std::size_t count, float start, float length) {
+        return std::pair(block == 0 ? 0 : last_band(block - 1, count, start, length),
+                         last_band(block, count, start, length) + 1);
     };
     for (std::size_t block = 0; block < blocks; ++block) {
-        const auto [left, right] = bands(block % LTM_BLOCKS_X, LTM_BLOCKS_X);
-        const auto [top, bottom] = bands(block / LTM_BLOCKS_X, LTM_BLOCKS_Y);
+        const auto [left, right] =
+            bands(block % LTM_BLOCKS_X, LTM_BLOCKS_X, mapArea.x, mapArea.width);
+        const auto [top, bottom] =
+            bands(block / LTM_BLOCKS_X, LTM_BLOCKS_Y, mapArea.y, mapArea.height);
         int sum = 0;
         for (std::size_t j = top; j < bottom; ++j)
             for (std::size_t i = left; i < right; ++i)

@@ -17,6 +17,7 @@ ColourMatrix ccmWithNewWhitePoint(const std::array<float, 9>& ccm, float red, fl
 void calculateSpatialCCMWeightMap(std::span<const sCIspFDRect> faces, const sBTRect& grid,
                                   PerBlock<float>& weights);
 void calculateSpatialCCMWeightMapForSlowSyncFlash(const std::array<std::int16_t, 256>& map,
+                                                  const sFloatRect& mapArea,
                                                   PerBlock<float>& weights);
 
 } // namespace ltm
