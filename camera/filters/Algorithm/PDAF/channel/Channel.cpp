@@ -239,9 +239,12 @@ void Channel::processFocusMap(const FrameInfo& frame, std::uint32_t mode, CBuffe
     const Rect maximum = frame.afe.processing.intersected(frame.crop);
     const Vector2 size = {descr.focusMapSizeX, descr.focusMapSizeY};
     focusMapEnabled_ = frame.focusMapRequest != 0 && size.x > 0 && size.y > 0 && !maximum.isEmpty();
-    if (focusMapEnabled_ && !focusMapSupported_)
+    if (focusMapEnabled_ && !focusMapSupported_) {
         CLogger::Error("WRN: ", "channel", __LINE__,
                        "focus map enabled but not supported by this device\n");
+        // Its buffers don't hold the whole frame's cells: nothing would be measured any more.
+        focusMapEnabled_ = false;
+    }
     if (!focusMapEnabled_) {
         if (focusMap_.valid != 0) focusMap_.clear();
         return;

@@ -105,6 +105,7 @@ TEST_F(Filter, TakesCellsAloneAndMapsOfShifts) {
 }
 
 TEST_F(Filter, MapsTheWholeFrame) {
+    offer.platform = 196;
     kind = &SENSORDESCR_ModE_IMX403_1X1HVD;
     run([&] {
         const auto map = [&]() -> const FocusMap& {
@@ -136,6 +137,17 @@ TEST_F(Filter, MapsTheWholeFrame) {
         wide->meta.af.focusMapRequest = 0;
         EXPECT_TRUE(wide->pass(2));
         EXPECT_EQ(map().valid, 0);
+    });
+}
+
+TEST_F(Filter, CollectsWhatFitsWhereTheBoardHasNoMaps) {
+    kind = &SENSORDESCR_ModC_IMX405_2X1HHC;
+    run([&] {
+        wide->start();
+        wide->meta.af.focusMapRequest = 1;
+        EXPECT_TRUE(wide->pass(3));
+        EXPECT_EQ(wide->result.afeVerticalMode, 0);
+        EXPECT_LE(wide->window.size.x, kind->focusTuning.afeTuning[0].sizeMaxX);
     });
 }
 
