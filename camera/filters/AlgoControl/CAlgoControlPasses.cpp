@@ -158,8 +158,9 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
     } else {
         // The next curve is made once a request names this one.
         noi.toneCurveSequence = info.sequence;
-        if (awaited) d.currMultiPassInfo.toneCurveBuf = HeldBuffer::Share(buffer);
-        if (!noi.ltmLocked || !(noi.rgbToneBuf || noi.takenOver)) {
+        if (awaited) {
+            d.currMultiPassInfo.toneCurveBuf = HeldBuffer::Share(buffer);
+        } else if (!noi.ltmLocked || !(noi.rgbToneBuf || noi.takenOver)) {
             noi.takenOver.reset();
             noi.rgbToneBuf = HeldBuffer::Share(buffer);
             noi.toneCurveFrame = info.frameCount;

@@ -122,14 +122,17 @@ bool FrameSetup::HITHSetup() {
 
 HeldBuffer FrameSetup::LTMBufferChoose() {
     LtmState& ltm = noi.ltm;
-    // What a flash's light has made is of no use once it is over.
+    // What a flash's light has made is of no use once it is over. Its photograph may come behind
+    // the first previews without it, when there are newer ones already.
     const auto keep = [&](HeldBuffer& newest, HeldBuffer& before) {
         const bool flashing = meta.flash.active != 0;
         if (flashing && !before && meta.masterCamPreview) before = newest;
-        if (!flashing && before && frame.video()) newest = std::move(before);
+        if (!flashing && before) newest = std::move(before);
     };
-    keep(ltm.ltmBuf, ltm.flashOffBuf);
-    keep(noi.rgbToneBuf, noi.flashOffCurve);
+    if (frame.video()) {
+        keep(ltm.ltmBuf, ltm.flashOffBuf);
+        keep(noi.rgbToneBuf, noi.flashOffCurve);
+    }
 
     if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);
     if (mastersTones) return shared.stillPair.tones;

@@ -189,11 +189,12 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     extra.width = width;
     extra.height = height;
     extra.kind = kind;
-    extra.bUseRefFrame = tones != nullptr;
+    CBuffer* const reference = kind == FRAME_KIND_STILL ? tones : nullptr;
+    extra.bUseRefFrame = reference != nullptr;
     const HeldBuffer hues = meta.hr.on ? tables_.Take() : HeldBuffer();
     Send({raw_.get(), buffer.get(), block.get(), hues.get(), shading,
           output != nullptr ? output : raw_.get(), nullptr, meta.hr.on ? raw_.get() : nullptr,
-          tones},
+          reference},
          extra);
 }
 

@@ -133,7 +133,7 @@ class AlgoChannel {
     HostLayout layout;            ///< of its host block
     CBuffer* shading = nullptr;   ///< of the frames to come
     CBuffer* output = nullptr;    ///< that they bring
-    CBuffer* tones = nullptr;     ///< of the reference frame that they share settings with
+    CBuffer* tones = nullptr;     ///< of the reference frame that stills share settings with
     CPipe toVideo{"ToVideo", nullptr, 4};
 
   private:

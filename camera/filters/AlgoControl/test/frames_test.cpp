@@ -42,12 +42,13 @@ void want_pyramid_and_large_output(AlgoChannel& channel) {
     algo.AuxSclPyrConfig(channel.ch, true, true, 3);
 }
 
-/// Through all its passes. The algorithms have nothing special to say.
+/// Through all its passes, while previews go on. The algorithms have nothing special to say.
 Output take_flash(AlgoChannel& channel, const AlgoChannel::Edit& edit = {}) {
     const std::uint32_t frame = channel.frameCount;
     channel.Send(
         [&](sMetaData& meta) {
             in_passes(MULTI_PASS_MODE_FLASH_CAPTURE)(meta);
+            meta.flash.active = 1;
             if (edit) edit(meta);
         },
         FRAME_KIND_STILL);
@@ -56,6 +57,7 @@ Output take_flash(AlgoChannel& channel, const AlgoChannel::Edit& edit = {}) {
     channel.Sent(CALGOCONTROL_OUTPUT_LTM);
     channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
     channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
+    channel.Process(edit);
     channel.Give(
         CALGOCONTROL_INPUT_TONE_CURVE,
         [](void* data) { static_cast<sToneCurveMetaData*>(data)->curve.fill(flash_curve); }, frame);
@@ -173,18 +175,26 @@ TEST_F(AlgoFrames, APhotographLitByAFlashHasNoTonesButTheUsualOnes) {
     });
 }
 
-TEST_F(AlgoFrames, AFlashLeavesPreviewsTheCurveThatTheHostHolds) {
-    static constexpr std::uint16_t held = 5;
+TEST_F(AlgoFrames, AFlashLeavesPreviewsTheirCurve) {
     with_channel([&](AlgoChannel& channel) {
         const auto curve_of = [](const Output& output) {
             return output.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0];
         };
-        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE,
-                     [](void* data) { static_cast<sToneCurveMetaData*>(data)->curve.fill(held); });
-        EXPECT_EQ(curve_of(channel.Process()), held);
-        channel.algo.SubBlockLock(0, 28, true);
-        EXPECT_EQ(curve_of(take_flash(channel)), flash_curve);
-        EXPECT_EQ(curve_of(channel.Process()), held);
+        const auto give = [&](std::uint16_t level) {
+            channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [level](void* data) {
+                static_cast<sToneCurveMetaData*>(data)->curve.fill(level);
+            });
+        };
+        give(5);
+        for (const bool locked : {true, false}) {
+            channel.Process();
+            channel.algo.SubBlockLock(0, 28, locked);
+            EXPECT_EQ(curve_of(take_flash(channel)), flash_curve);
+            EXPECT_EQ(curve_of(channel.Process()), 5) << locked;
+        }
+        take_flash(channel);
+        give(7);
+        EXPECT_EQ(curve_of(channel.Process()), 7) << "it came behind the flash";
     });
 }
 

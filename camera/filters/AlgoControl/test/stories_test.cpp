@@ -34,9 +34,10 @@ struct Setting {
 using Facts = std::map<std::array<std::uint32_t, 3>, std::uint32_t>;
 constexpr std::uint32_t buffers = 100, first_job = 200; // behind the sections
 
+/// For previews: a capture takes those that have its number.
 void give_tables(It& it, Numbers n) {
     it.Give(CALGOCONTROL_INPUT_LTM, [&](void* data) {
-        tables_for(1)(data);
+        tables_for(0)(data);
         sLTMMetaData& header = static_cast<sLTMMetaDataBuffer*>(data)->meta;
         header.outputGain = 1024 * n[0];
         header.exposureRatio = n[0];
@@ -190,16 +191,15 @@ struct Player : State {
     void Answer() {
         if (!capture) return;
         const auto [frame, itsTag] = *capture;
-        bool tables = false, curve = false;
         Each([&](It& camera) {
             camera.Give(CALGOCONTROL_INPUT_AWB, [&](void* data) {
                 static_cast<sAWBMetaData*>(data)->frameCount = frame;
                 static_cast<sAWBMetaData*>(data)->syncTag = itsTag;
             });
             for (const Message& it : camera.Sent(CALGOCONTROL_OUTPUT_LTM)) {
-                if (it.frame.kind != FRAME_KIND_STILL || stopped) continue;
-                camera.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
-                tables = true;
+                const bool made = camera.Descriptor().paramNoiClr.ltm.new_ones_come();
+                if (it.frame.kind == FRAME_KIND_STILL && made)
+                    camera.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
             }
             for (const Message& it : camera.Sent(CALGOCONTROL_OUTPUT_RGBHIST)) {
                 if (it.buffers[2].as<sMetaData>()->frameCount != frame) continue;
@@ -207,13 +207,9 @@ struct Player : State {
                     static_cast<sToneCurveMetaData*>(data)->curve.fill(1000);
                 };
                 camera.Give(CALGOCONTROL_INPUT_TONE_CURVE, fill, frame);
-                curve = true;
             }
         });
         pellum::port::sleep(1);
-        constexpr double usual[] = {1};
-        if (tables) TonesCome(give_tables, usual);
-        if (curve) TonesCome(give_curve, usual);
         Receive();
     }
     void Finish() {
@@ -417,7 +413,11 @@ void lit(Player& it, Numbers) {
 void capture(Player& it, Numbers n) {
     it.Finish();
     it.capture = {it.wide.frameCount, it.tag + it.paired};
-    it.Still(in_passes(eMultiPassMode(int(n[0]))));
+    const eMultiPassMode mode{std::uint32_t(n[0])};
+    it.Still([mode](sMetaData& meta) {
+        in_passes(mode)(meta);
+        meta.flash.active = mode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    });
 }
 void own_picture(Player& it, Numbers) {
     it.Finish();
