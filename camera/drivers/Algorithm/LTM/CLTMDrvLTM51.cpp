@@ -46,7 +46,6 @@ bool CLTMDrvLTM51::Process(const sMetaData& meta, const ltm::Statistics& statist
     TakeLight(meta);
     TakeExposure(meta);
     TakeColours(meta);
-    frame_.flashMapArea = statistics.preview; // exposure's tiles lie there
     strengthInUse_ = std::min(StrengthFor(meta), full_strength);
     frame_.filterStrength = float(strengthInUse_) / full_strength;
     frame_.genRGBToneCurve = settings_.genRGBToneCurve;

@@ -151,7 +151,7 @@ void CLTM::ProcessFDInput(const sMetaData& meta) {
                                   arch::saturate<std::uint32_t>(height * float(raw.height))};
         sBTRect it;
         windows->MapAbsoluteRect(meta.channel, DOMAIN_SENSOR, DOMAIN_SBS, &onSensor, &it,
-                                 meta.frameCount, false);
+                                 meta.frameCount, meta.proc.hithUseCase != 0);
         PELLUM_MESSAGE(
             DbgLevelGet(),
             "fn=%d ch=%d otf=%d dpmNode=%.3f %.3f %.3f %.3f fdFaces=%d %d %d %d faceArea=%.3f %.3f",

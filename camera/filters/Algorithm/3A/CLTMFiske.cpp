@@ -69,7 +69,11 @@ void CLTMFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
         return;
     }
     TracePoint(KTRACE_EVENT_B_LTM);
-    pLTMDrv->Process(*meta, {thumbnail, localHist, globalHist, preview_of(*meta)}, *out);
+    const sSize16 picture = statistics.as<sHITHStatBuffer>()->image;
+    pLTMDrv->Process(
+        *meta,
+        {thumbnail, localHist, globalHist, {picture.width, picture.height}, preview_of(*meta)},
+        *out);
     out->meta.lscFrame = shading->settingCounter;
     tables->WriteBack();
     // A hold that has begun without any takes the first.

@@ -86,6 +86,23 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         const sLTMMetaDataBuffer* const tables = it->answer();
         EXPECT_EQ(tables->luts[33], 4096);
         EXPECT_GT(tables->luts[8 * 672 + 10 * 60 + 33], 7800);
+
+        // A zoom leaves half of the rows to the previews, and all to a still.
+        node->timeStamp = 2;
+        node->windows[1].rect = {0.4f, 0.48f, 0.2f, 0.04f};
+        ASSERT_EQ(regions->AddROI(eROIIndex_Face, node.get()), 0);
+        crops[PROC_WINDOW_CROP_FES] = {0, 270, 1920, 540};
+        sizes[PROC_WINDOW_SIZE_FES] = {1920, 540};
+        windows->FsclEnableSet(0, true, false);
+        windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, false, false, false,
+                               false);
+        for (const bool still : {false, true}) {
+            it->meta.proc.hithUseCase = still;
+            it->header.image.height = still ? 1080 : 540;
+            it->frame();
+            const std::uint16_t* const column = it->answer()->luts + 4 * 60 + 33;
+            EXPECT_NEAR(column[3 * 672], column[4 * 672], 40) << "in the middle, " << still;
+        }
         regions->ResetROIByChannel(0);
         it->frame();
         EXPECT_EQ(it->answer()->luts[8 * 672 + 10 * 60 + 33], 4096) << "it has been switched off";

@@ -76,7 +76,7 @@ bool CLTMCoreLTM51::Process(const sImageMetaData& frame, std::span<const sCIspFD
     if (rgbCurve) MakeRgbCurve(scene);
     if (rgbCurve && frame.hlg) modifyGlobalCurvesForHLGEncoding(scale_, rgb_, scratch_);
 
-    Output(frame, faces, out);
+    Output(frame, faces, statistics, out);
     statisticsValid_ = statisticsValid_ || !frame.still;
     return true;
 }

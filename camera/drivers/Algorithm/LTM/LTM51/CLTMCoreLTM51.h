@@ -46,12 +46,12 @@ class CLTMCoreLTM51 {
     void MakeRgbCurve(const Scene& scene);
 
     void Output(const sImageMetaData& frame, std::span<const sCIspFDRect> faces,
-                sLTMMetaDataBuffer& out);
+                const ltm::Statistics& statistics, sLTMMetaDataBuffer& out);
     void KeepLastIfBroken(bool rgbCurve);
     void WriteRgbCurve(const sImageMetaData& frame, ToneCurve& out);
     void WriteCurves(const sImageMetaData& frame, sLTMMetaDataBuffer& out);
     void WriteMatrices(const sImageMetaData& frame, std::span<const sCIspFDRect> faces,
-                       sLTMMetaDataBuffer& out);
+                       const ltm::Statistics& statistics, sLTMMetaDataBuffer& out);
 
     bool initialised_ = false, statisticsValid_ = false;
     eLTMMode mode_{};

@@ -66,7 +66,7 @@ void complete_grids(sLTMMetaDataBuffer& out) {
 } // namespace
 
 void CLTMCoreLTM51::Output(const sImageMetaData& frame, std::span<const sCIspFDRect> faces,
-                           sLTMMetaDataBuffer& out) {
+                           const Statistics& statistics, sLTMMetaDataBuffer& out) {
     sLTMMetaData& header = out.meta;
     header.lutCcm = frame.lutCcm;
     header.stride = 2 * ComputeLUTOutAlignedWidth(grid_columns * header.cell_entries());
@@ -88,7 +88,7 @@ void CLTMCoreLTM51::Output(const sImageMetaData& frame, std::span<const sCIspFDR
     write_rising(out.globalCurve, [&](std::size_t k) { return global_[k]; });
     if (frame.genRGBToneCurve) WriteRgbCurve(frame, out.rgbToneCurve);
     WriteCurves(frame, out);
-    if (frame.lutCcm) WriteMatrices(frame, faces, out);
+    if (frame.lutCcm) WriteMatrices(frame, faces, statistics, out);
     complete_grids(out);
 }
 
@@ -134,12 +134,16 @@ void CLTMCoreLTM51::WriteCurves(const sImageMetaData& frame, sLTMMetaDataBuffer&
 }
 
 void CLTMCoreLTM51::WriteMatrices(const sImageMetaData& frame, std::span<const sCIspFDRect> faces,
-                                  sLTMMetaDataBuffer& out) {
+                                  const Statistics& statistics, sLTMMetaDataBuffer& out) {
     const ColourMatrix matrix = ccmWithNewWhitePoint(frame.ccm, frame.redRatio, frame.blueRatio);
-    if (frame.slowSyncFlash)
-        calculateSpatialCCMWeightMapForSlowSyncFlash(frame.flashMap, frame.flashMapArea, weights_);
+    // A zoom may leave less of the sensor's rows than there were at the last reset.
+    const auto [width, height] = statistics.picture;
+    const sBTRect grid = ltm_takes(width, height) ? GetLTMBlockSize(width, height).thumbnailRegion
+                                                  : grid_->thumbnailRegion;
+    if (frame.slowSyncFlash) // exposure's tiles lie over the preview
+        calculateSpatialCCMWeightMapForSlowSyncFlash(frame.flashMap, statistics.preview, weights_);
     else
-        calculateSpatialCCMWeightMap(faces, grid_->thumbnailRegion, weights_);
+        calculateSpatialCCMWeightMap(faces, grid, weights_);
 
     for (std::size_t block = 0; block < blocks; ++block) {
         const float weight = weights_[block] * (frame.slowSyncFlash ? 1 : frame.ccmStrength);

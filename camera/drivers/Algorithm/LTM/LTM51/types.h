@@ -35,6 +35,7 @@ struct Statistics {
     Thumbnail thumbnail;
     const PerBlock<Bins>& local;
     const GlobalHistograms& global;
+    sRectSize picture = {};            ///< its size; 0: the one that the core is set to
     sFloatRect preview = {0, 0, 1, 1}; ///< the part of the picture that the preview shows
 };
 
@@ -79,5 +80,4 @@ struct sImageMetaData {
     std::array<float, 9> ccm = {};
     float ccmStrength = 1;
     std::array<std::int16_t, 256> flashMap = {}; ///< 16 by 16; 1024 is all
-    sFloatRect flashMapArea = {0, 0, 1, 1};      ///< the part of the picture that it was made for
 };
