@@ -266,11 +266,13 @@ struct Player : WhiteBalanceBench {
         Frames(1);
     }
     void Lamp(double kelvin) {
+        if (flash != none) return;
         lamp = kelvin;
         lampAge = quiet = steady = 0;
     }
     void Flash() {
         if (flash != none || isOff) return;
+        if (quiet < 5) Frames(5);
         flashes = Previewed();
         flash = exposes, framesOfStage = 0;
     }
