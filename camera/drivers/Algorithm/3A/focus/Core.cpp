@@ -72,11 +72,14 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
                 return place < others ? row.blur[BLURM_DEFAULT].tiles[series][place]
                                       : row.blur[followed].tiles[series][place - others];
             };
-            const double slope = Bend::through(score(0), score(1), score(2), step, step).slope;
-            probe.slopes[series][place] = slope;
+            probe.slopes[series][place] =
+                Bend::through(score(0), score(1), score(2), step, step).slope;
             if (only && place != *only) continue;
+            // A white sky reads 0 wherever the lens stands, as does what the filters leave out.
+            const double first = score(0), last = score(2);
+            if (first == 0 && last == 0) continue;
             Probe::Votes& votes = probe.votes[series];
-            (slope < 0 ? votes.against : votes.in_favour) +=
+            (last < first ? votes.against : votes.in_favour) +=
                 settings.jitterWinWeight[series][place];
         }
     }

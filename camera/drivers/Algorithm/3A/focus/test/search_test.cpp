@@ -148,7 +148,7 @@ TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
 
 /// The same in all windows and filters.
 void show_everywhere(FocusScene& scene, double value) {
-    for (std::size_t window = 0; window < 4; ++window) {
+    for (std::size_t window = 0; window < 9; ++window) {
         auto& it = scene.WindowStats(window).filters;
         sStatSum* const filters[] = {
             &it.bayerY_3x3[0],   &it.bayerY_3x3[1],  &it.bayerY_15x3_bpf[0], &it.bayerY_15x3_bpf[1],
@@ -176,6 +176,28 @@ TEST(PresetSearch, WithoutAFitTakesTheHighestScoreOrTheDefault) {
                 work();
             };
             EXPECT_EQ(rig.Search(), it.found) << matrix << ' ' << &it - cases;
+        }
+}
+
+TEST(AdaptiveSearch, WhatReadsZeroHasNoSayInTheDirection) {
+    const struct {
+        std::size_t dark; // of nine windows
+        double floor;     // what the filters leave out
+    } cases[] = {{0, 0.2}, {5, 0}};
+    for (const bool tracks : {false, true})
+        for (const auto& it : cases) {
+            FocusRig rig(adaptive_modes);
+            rig.UseEarlyOut();
+            rig.scene.UseWindows(9);
+            rig.MoveTo(100);
+            rig.around = [&](const auto& work) {
+                const double sharpness = rig.scene.Sharpness({60}, rig.lens);
+                show_everywhere(rig.scene, std::max(0.0, sharpness - it.floor));
+                for (std::size_t window = 0; window < it.dark; ++window)
+                    rig.scene.WindowStats(window) = {};
+                work();
+            };
+            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 60, 2) << tracks << ' ' << it.dark;
         }
 }
 
@@ -480,22 +502,23 @@ TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
 }
 
 TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
-    for (const bool tracks : {false, true}) {
-        FocusRig rig(blur_search);
-        rig.scene.UseBlurObject(BLURM_DEFAULT);
-        rig.scene.UseBlurObject(BLURM_FD);
-        rig.scene.Place({100});
-        rig.MoveTo(40);
-        rig.around = [&](const auto& work) {
-            for (sBlurMTileScores& tile : rig.scene.blur.tiles) {
-                tile.sharpnessL1[BLURM_DEFAULT] = tile.sharpnessL2[BLURM_DEFAULT] = 0;
-                tile.blurConf[BLURM_DEFAULT] = 0;
-                tile.blurExtent[BLURM_DEFAULT] = 1;
-            }
-            work();
-        };
-        EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 100, 2) << tracks;
-    }
+    for (const bool tracks : {false, true})
+        for (const auto& [start, subject] : {std::pair{40, 100}, {120, 60}}) {
+            FocusRig rig(blur_search);
+            rig.scene.UseBlurObject(BLURM_DEFAULT);
+            rig.scene.UseBlurObject(BLURM_FD);
+            rig.scene.Place({float(subject)});
+            rig.MoveTo(u16(start));
+            rig.around = [&](const auto& work) {
+                for (sBlurMTileScores& tile : rig.scene.blur.tiles) {
+                    tile.sharpnessL1[BLURM_DEFAULT] = tile.sharpnessL2[BLURM_DEFAULT] = 0;
+                    tile.blurConf[BLURM_DEFAULT] = 0;
+                    tile.blurExtent[BLURM_DEFAULT] = 1;
+                }
+                work();
+            };
+            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 2) << tracks;
+        }
 }
 
 TEST(BlurSearch, HasAWholeCurveThoughAFaceComesOrGoes) {
