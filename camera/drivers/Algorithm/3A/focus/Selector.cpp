@@ -169,14 +169,19 @@ class Peaks {
 /// The percentile of these places' peaks; they are the ones that took part.
 template <typename T>
 u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts, u16 percent) {
-    Peaks<T, max_places> peaks;
     it.selection.windowList = {};
     auto listed = it.selection.windowList.begin();
-    for (const Verdict<T>& verdict : verdicts) {
-        peaks.add(verdict.peak);
+    for (const Verdict<T>& verdict : verdicts)
         *listed++ = places.number[verdict.place];
-    }
-    return peaks.percentile(percent);
+
+    // What gets blurred from the start of an adaptive scan on has its peak somewhere behind it.
+    const u16 start = it.scan.positions.front();
+    const bool has_behind = it.adaptive && start != last_code;
+    Peaks<T, max_places> seen, behind;
+    for (const Verdict<T>& verdict : verdicts)
+        (has_behind && verdict.peak == start ? behind : seen).add(verdict.peak);
+    const u16 position = seen.percentile(percent);
+    return position != 0 ? position : behind.percentile(percent);
 }
 
 /// Windows and tiles alike. `curve_of` takes a filter and a place.

@@ -202,15 +202,20 @@ TEST(AdaptiveSearch, WhatReadsZeroHasNoSayInTheDirection) {
 }
 
 TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
-    for (const u16 start : {85, 170}) {
+    const struct {
+        u16 start;
+        std::size_t windows; // three of them show the near thing
+        int near, far;
+    } cases[] = {{85, 6, 150, 40}, {170, 6, 150, 40}, {51, 9, 120, 10}};
+    for (const auto& it : cases) {
         FocusRig rig(adaptive_modes);
         rig.UseEarlyOut();
-        rig.scene.UseWindows(6);
-        rig.scene.Place({40});
-        std::fill_n(rig.scene.window.begin(), 3, Subject{150});
-        rig.MoveTo(start);
+        rig.scene.UseWindows(it.windows);
+        rig.scene.Place({float(it.far)});
+        std::fill_n(rig.scene.window.begin(), 3, Subject{float(it.near)});
+        rig.MoveTo(it.start);
         const int found = rig.Search();
-        EXPECT_LE(std::min(std::abs(found - 40), std::abs(found - 150)), 4) << found;
+        EXPECT_LE(std::min(std::abs(found - it.near), std::abs(found - it.far)), 4) << found;
     }
 }
 
