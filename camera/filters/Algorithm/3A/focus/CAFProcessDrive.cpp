@@ -55,8 +55,7 @@ void CAFProcess::Drive() {
     const bool follows = state.Follows() && !ownOrder;
     if (ownOrder || meta.masterCam) { // its place is another
         state.slave.Forget();
-        // Cameras beside the rear pair have no part in what those have found.
-        if (state.channel <= TELE_CAM_CH) state.Paired().phase.handedOver = Phase::none;
+        state.Paired().phase.handedOver = Phase::none;
     }
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
@@ -187,12 +186,10 @@ void CAFProcess::HandOver() {
 void CAFProcess::SharePhaseRegion() {
     const auto [x, y, width, height] = pdaf.inFocusRoi.roi;
     state.phase.region = {u16(x), u16(y), u16(width), u16(height)};
-    if (!Leads()) return;
-    all.EachStarted([&](State& other) {
-        if (&other == &state || other.phase.active) return; // that one sees for itself
-        CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel == WIDE_CAM_CH],
-                                                 &state.phase.region, &other.phase.region);
-    });
+    State& other = state.Paired();
+    if (!Leads() || !other.started || other.phase.active) return; // that one sees for itself
+    CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel == WIDE_CAM_CH],
+                                             &state.phase.region, &other.phase.region);
 }
 
 void CAFProcess::DrivePhase() {

@@ -175,7 +175,6 @@ void CAFProcess::PassToPartner() {
         state.hinting.toPass = state.hinting.received = false;
         return;
     }
-    if (state.channel > TELE_CAM_CH) return; // it looks elsewhere
     Hinting& partner = state.Paired().hinting;
     const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL;
     partner.received = together && (partner.received || partner.toPass);

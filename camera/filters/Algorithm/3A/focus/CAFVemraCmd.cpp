@@ -157,7 +157,9 @@ void CmdFocusHint(State& it) {
         if (!guided) camera.AskForSearch();
     };
     hint(it.Lead());
-    if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired().Lead());
+    if (it.all.multi.behavior != CAF_FOCUS_MULTICAM_ALL) return;
+    // The wide camera also takes a front camera's for its own.
+    hint(it.all.state[it.channel == WIDE_CAM_CH ? TELE_CAM_CH : WIDE_CAM_CH]->Lead());
 }
 
 bool CmdFocusNow(State& asked, const sAFFocusNow& command) {

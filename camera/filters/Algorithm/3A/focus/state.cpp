@@ -20,7 +20,7 @@ af::Cameras::Cameras(CObject& filter, std::size_t chTot, aaa::Services& world) :
     PELLUM_CHECK(ASSERT, chTot > 0);
     PELLUM_CHECK(ASSERT, chTot <= ISP_CAMERA_CHANNEL_TOT);
     // Each camera has a partner, if only one that never starts.
-    for (std::size_t i = 0; i < std::max<std::size_t>(chTot, 2); ++i) {
+    for (std::size_t i = 0; i < chTot + chTot % 2; ++i) {
         state[i] = pellum::make<sCAFCameraFocusState>("cameraFocusState", *this, i, filter);
     }
 }

@@ -199,10 +199,8 @@ struct sCAFCameraFocusState {
     void TorchSet(bool on);
     void StreamEnded();
     void ChannelStart();
-    /// Camera 1 for camera 0, and camera 0 for all others.
-    sCAFCameraFocusState& Paired() const {
-        return *all.state[channel == WIDE_CAM_CH ? TELE_CAM_CH : WIDE_CAM_CH];
-    }
+    /// The one that looks the same way: the rear cameras are a pair, and so are those at the front.
+    sCAFCameraFocusState& Paired() const { return *all.state[channel ^ 1]; }
     void ContinuousSet(bool on);
     bool Searches() const {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();

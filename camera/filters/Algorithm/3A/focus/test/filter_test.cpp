@@ -944,7 +944,7 @@ TEST_F(FocusFilter, ASlaveStaysSharpBesideAFrontCameraThatStreams) {
     });
 }
 
-TEST_F(FocusFilter, ASharpPreviewStaysWhenAFrontCameraSeesAnotherScene) {
+TEST_F(FocusFilter, ASharpPreviewStaysWhateverAFrontCameraIsToDo) {
     run([] {
         std::optional<AFCamera> front; // the filter uses its pipes to the end
         const auto station = std::make_unique<AFStation>(3);
@@ -959,6 +959,22 @@ TEST_F(FocusFilter, ASharpPreviewStaysWhenAFrontCameraSeesAnotherScene) {
         pass(60);
         front->scene.Place({200});
         pass(60);
+        it.filter->FocusNow(2, {.id = 9});
+        pass(60);
+        EXPECT_THAT(it.wide.path, testing::IsEmpty());
+        EXPECT_EQ(it.wide.host().focusNowRequest, 1u);
+
+        it.filter->FocusHint(2);
+        EXPECT_NE(it.frames_to_start(), 0u) << "only a hint is for the rear, too";
+        it.finish();
+        it.wide.path.clear();
+
+        it.both = true; // and the tele camera leads
+        it.wide.meta.masterCam = 0;
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
+        it.filter->OneShot(2, true);
+        pass(60);
+        EXPECT_FALSE(front->busy());
         EXPECT_THAT(it.wide.path, testing::IsEmpty());
     });
 }
