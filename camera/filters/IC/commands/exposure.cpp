@@ -164,13 +164,17 @@ void CImageCaptureAbrin::PendingLightEnd() {
 
     // A restart applies them all, and the projector goes out behind it.
     if (IsBeingProgrammed() && startArguments.restart) return;
-    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
-    for (std::size_t row = 0; row + 1 < queue.UpdateQueueSize(); ++row) {
-        const auto& frame = queue[row + 1].meta;
-        auto& light = queue[row].projector;
-        if (!light || (frame && frame->bracketingCapture)) continue;
-        if (light->mode) light->mode = ic::unlit(*light->mode);
-        light->infrared.pattern = 0;
+    // A sequence that repeats stays dark until its end gets here.
+    for (CImageCaptureAEMultiQ* const queue : {&exposure.aeUpdateQueue, &exposure.irUpdateQueue}) {
+        bool isBurst = false;
+        for (std::size_t row = queue->UpdateQueueSize(); row-- != 0;) {
+            sUpdateRow& it = (*queue)[row];
+            if (it.projector && !isBurst) {
+                if (it.projector->mode) it.projector->mode = ic::unlit(*it.projector->mode);
+                it.projector->infrared.pattern = 0;
+            }
+            isBurst = it.meta && it.meta->bracketingCapture;
+        }
     }
 }
 

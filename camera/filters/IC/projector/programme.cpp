@@ -91,7 +91,7 @@ void CProjectorControl::PowerOn() {
     enabled_ = true;
     putOut_ = false;
     wish_ = Wish::forgotten;
-    if (run_ == Run::offRequested) run_ = Run::running;
+    OffFollow(); // or light that "off" has ended would go on
     if (run_ != Run::running) return;
     if (const u32 state = driver_.ProjectorState(false); state == 3 || state == 4)
         PELLUM_WARNING(filter_.debugLevel_, "Projector already in idle/active state\n");
