@@ -5,8 +5,7 @@
 // one again, as a failure has printed it.
 
 #include "camera/filters/IC/test/flash_script.h"
-#include "camera/filters/IC/test/laser_rig.h"
-#include "camera/filters/IC/test/pair_rig.h"
+#include "camera/filters/IC/test/front_rig.h"
 #include "chip/native/events.h"
 
 #include <gtest/gtest-spi.h>
@@ -16,7 +15,7 @@ namespace {
 
 using chip::Numbers, chip::Range;
 
-constexpr unsigned infrared = 1;               ///< of the front pair
+constexpr unsigned infrared = FrontPair::infrared;
 constexpr std::uint32_t usual_rate = 30 * 256; ///< faster floods would be too close to each other
 
 /// Their hosts, and exposure control.
@@ -441,34 +440,15 @@ struct Rear : Pair {
         with_pair([&] { body(*std::make_unique<Player>(*this, sight)); });
     }
 };
-struct Front : Pair, Lasers {
-    Front() : Lasers(static_cast<Rig&>(*this)) {
-        hasInfrared = true;
-        cameras.fit(3, chip::vd56g0, {.has_global_shutter = true});
-        lens = [this](unsigned i, CObject& filter) -> CAutoFocusDevice* {
-            if (i == infrared) attach(static_cast<CImageCaptureAbrin&>(filter));
-            return nullptr;
-        };
-    }
+struct Front : FrontPair {
     void TestBody() override {}
     void live(const std::function<void(Player&)>& body, chip::Sight& sight) {
-        const auto meter_takes = model.laser.on_light;
-        const auto play = [&] {
-            cameras[3].listen([&](const chip::SensorFrame& frame) {
-                sent[infrared][frame.start] = frame;
-                projector.follow(cameras[3]);
-            });
-            unsigned calibrated[3] = {0, 0, 222'000 / 25};
-            driver->SetCalCurrents(calibrated); // else it gives no floods
+        with_lasers([&] {
             const auto player = std::make_unique<Player>(*this, sight);
-            model.laser.on_light = [&](const chip::PulsedLaser::Light& light) {
-                meter_takes(light);
-                player->Shines();
-            };
+            on_pulse = [&] { player->Shines(); };
             body(*player);
-            model.laser.on_light = meter_takes;
-        };
-        with_pair<CImageCaptureFiskeDualFront>(play, 0);
+            on_pulse = {};
+        });
     }
 };
 
