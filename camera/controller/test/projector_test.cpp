@@ -7,6 +7,7 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/drivers/STROBE/laser/fenwa.h"
 #include "camera/filters/PDE/CPDEProc.h"
+#include "camera/records/exposure/settings.h"
 #include "camera/records/host/sections_3a.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/host/camera/depth_camera.h"
@@ -54,6 +55,10 @@ struct ObedientProjector : WholeCamera {
         wire::RecordOf<id> record;
         record.value = static_cast<decltype(record.value)>(value);
         return tell<id>(record);
+    }
+    bool set_exposure_mode(std::uint32_t mode, bool asProperty) {
+        return asProperty ? tell<CISP_CMD_CH_PROPERTY_WRITE>({{}, AE_PROPERTY_MODE, mode})
+                          : set<CISP_CMD_CH_AE_MODE_SET>(mode);
     }
     using Programme = wire::RecordOf<CISP_CMD_CH_PROJECTOR_PATTERN_SET>;
     bool play(const Programme& it) {
@@ -281,18 +286,29 @@ TEST_F(ObedientProjector, IsOffUntilItsHostWantsLightAnew) {
 
 TEST_F(ObedientProjector, GoesOutThoughItsHostHasExposureLightEachFrame) {
     constexpr unsigned before_there_are_too_many = 90, a_while = 400; // milliseconds
-    const auto light = [&] {
-        constexpr unsigned lit = 3;
-        return set<CISP_CMD_CH_AE_MODE_SET>(lit) && pulses_in(before_there_are_too_many) > 0;
-    };
-    pass(a_while);
-    ASSERT_TRUE(light() && tell<CISP_CMD_CH_PROJECTOR_OFF>());
-    pass(before_there_are_too_many / 3);
-    EXPECT_EQ(pulses_in(a_while), 0u);
-    ASSERT_TRUE(light() && depth.stop() && start());
-    EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
-    system.board.scene().light.lux = 2;
-    EXPECT_GT(pulses_in(a_while), 0u) << "by need";
+    constexpr unsigned unlit = 2, lit = 3;
+    for (const bool asProperty : {false, true}) {
+        SCOPED_TRACE(asProperty ? "by a property" : "by a command");
+        const auto light = [&] {
+            return set_exposure_mode(lit, asProperty) && pulses_in(before_there_are_too_many) > 0;
+        };
+        system.board.scene().light = {};
+        ASSERT_TRUE(depth.stop() && start());
+        pass(a_while);
+        ASSERT_TRUE(light() && tell<CISP_CMD_CH_PROJECTOR_OFF>());
+        pass(before_there_are_too_many / 3);
+        EXPECT_EQ(pulses_in(a_while), 0u);
+        ASSERT_TRUE(light() && depth.stop() && start());
+        EXPECT_EQ(pulses_in(a_while), 0u) << "in the next stream";
+        system.board.scene().light.lux = 2;
+        EXPECT_GT(pulses_in(a_while), 0u) << "by need";
+    }
+    for (const unsigned mode : {lit, unlit}) {
+        system.board.scene().light.lux = mode == lit ? 2000 : 2;
+        ASSERT_TRUE(depth.stop() && set_exposure_mode(mode, true) &&
+                    tell<CISP_CMD_CH_PROJECTOR_OFF>() && start());
+        EXPECT_EQ(pulses_in(a_while), 0u) << "set at rest: " << mode;
+    }
 }
 
 /// Exposure control has had light of its own before, and leaves it in the dark.
@@ -435,7 +451,7 @@ constexpr Order orders[] = {
     {"light always",
      [](ObedientProjector& it, unsigned value) {
          constexpr unsigned modes[] = {3, 6, 7, 8};
-         it.set<CISP_CMD_CH_AE_MODE_SET>(modes[value % 4]);
+         it.set_exposure_mode(modes[value % 4], value & 4);
      }},
     {"do without light", // which exposure otherwise uses by need
      [](ObedientProjector& it, unsigned) {

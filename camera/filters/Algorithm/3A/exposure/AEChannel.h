@@ -133,7 +133,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void CmdUpdateResume() { Resume(false); }
     bool CmdSuspendAutoResume(std::size_t locked, std::size_t awaited);
     void CmdautoSuspendMaskGet(u8& mask) const { mask = owner.autoResumeMask_; }
-    bool CmdPropertyWrite(u32 property, u32 value);
+    virtual bool CmdPropertyWrite(u32 property, u32 value);
     bool CmdPropertyRead(u32 property, u32& value) const;
     void CmdProcessFreqSet(u16 frames) { owner.processFreq_ = frames; }
     void CmdExposureBiasSet(u16 bias, u32 transition);

@@ -71,6 +71,7 @@ class AEChannelIR final : public AEChannel {
     void ChannelCleanUp() override;
     void CmdReset() override;
     void CmdStreamEnded() override;
+    bool CmdPropertyWrite(u32 property, u32 value) override;
     bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
                                 const Legacy::Focus*, const Legacy::Infrared* infrared) override;
     void CmdBracketingDrop() override;

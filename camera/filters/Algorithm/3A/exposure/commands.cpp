@@ -347,7 +347,8 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
         return true;
     case AE_PROPERTY_MODE:
         PreviewRecall();
-        [[fallthrough]];
+        CoreModeSet(value);
+        return true;
     default:
         return pCAE->PropertyWrite(property, value);
     }

@@ -26,6 +26,13 @@ void AEChannelIR::HostsLitModeEnd(eAEMode next) {
     if (KVZState() == kvz::OFF && is_lit_mode(usualMode)) CoreModeSet(operationMode = next);
 }
 
+/// A lit mode that is set at rest would outlast an "off" ahead of the stream.
+bool AEChannelIR::CmdPropertyWrite(u32 property, u32 value) {
+    const bool taken = AEChannel::CmdPropertyWrite(property, value);
+    if (stopped && property == AE_PROPERTY_MODE) HostsLitModeEnd(AE_MODE_NORMAL);
+    return taken;
+}
+
 /// Nobody leads it any more.
 void AEChannelIR::ChannelCleanUp() {
     if (!stopped && !Repeats()) LightEnd();
