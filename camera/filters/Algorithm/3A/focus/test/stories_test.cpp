@@ -83,8 +83,10 @@ struct Player : AFStation {
     bool Rests() { return !wide.busy() && !(streams[1] && tele.busy()); }
     u64 Ms() const { return now * 33 / frame_time + 1000; }
     void Settle() {
+        // Then each camera knows its sharp picture, also one that sends few frames.
+        const int enough = sparse ? 12 * int(slow) : 50;
         int quiet = 0;
-        const auto rests = [&] { return (quiet = Rests() ? quiet + 1 : 0) > 50; };
+        const auto rests = [&] { return (quiet = Rests() ? quiet + 1 : 0) > enough; };
         Expect(Comes(rests, 400), "the lenses come to rest");
     }
 
