@@ -197,8 +197,10 @@ struct Player : State {
                 static_cast<sAWBMetaData*>(data)->syncTag = itsTag;
             });
             for (const Message& it : camera.Sent(CALGOCONTROL_OUTPUT_LTM)) {
-                const bool made = camera.Descriptor().paramNoiClr.ltm.new_ones_come();
-                if (it.frame.kind == FRAME_KIND_STILL && made)
+                // What it doesn't wait for isn't made: the host has stopped or held the tones.
+                const algo::MultiPassInfo& pass = camera.Descriptor().currMultiPassInfo;
+                const bool awaited = pass.dataExp & ~pass.dataAct & algo::PASS_DATA_LTM;
+                if (it.frame.kind == FRAME_KIND_STILL && awaited)
                     camera.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
             }
             for (const Message& it : camera.Sent(CALGOCONTROL_OUTPUT_RGBHIST)) {
