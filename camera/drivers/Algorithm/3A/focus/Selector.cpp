@@ -174,12 +174,11 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
     for (const Verdict<T>& verdict : verdicts)
         *listed++ = places.number[verdict.place];
 
-    // What gets blurred from the start of an adaptive scan on has its peak somewhere behind it.
+    // What gets blurred where most of the picture improves has its peak somewhere behind the start.
     const u16 start = it.scan.positions.front();
-    const bool has_behind = it.adaptive && start != last_code;
     Peaks<T, max_places> seen, behind;
     for (const Verdict<T>& verdict : verdicts)
-        (has_behind && verdict.peak == start ? behind : seen).add(verdict.peak);
+        (it.improves && verdict.peak == start ? behind : seen).add(verdict.peak);
     const u16 position = seen.percentile(percent);
     return position != 0 ? position : behind.percentile(percent);
 }

@@ -85,6 +85,8 @@ struct Selector {
     bool flash;
     Selection& selection;
     Fallback& fallback;
+    /// A probe has shown that focus improves from the scan's first position on.
+    bool improves = false;
 
     u16 matrixFocusLensPosition() const;
     u16 tensorFocusLensPosition() const;

@@ -5,8 +5,12 @@
 namespace aaa::focus {
 
 Selector Search::SelectorSoFar() {
-    return core_.SelectorOver(Positions(core_.settings.scanPos).first(progress_.index + 1),
-                              modes_.adaptiveSearch);
+    Selector selector = core_.SelectorOver(
+        Positions(core_.settings.scanPos).first(progress_.index + 1), modes_.adaptiveSearch);
+    const Jitter& jitter = progress_.jitter;
+    selector.improves = jitter.done && (jitter.plan == Plan::continueFromJitter ||
+                                        jitter.plan == Plan::fromLastProbe);
+    return selector;
 }
 
 /// Keeps the best position so far. Answers whether the scan may end early.

@@ -219,6 +219,28 @@ TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
     }
 }
 
+TEST(AdaptiveSearch, StaysWithWhatIsSharpAtAStartThatNoProbeHasChosen) {
+    constexpr u8 list[] = {100, 120, 140};
+    for (const bool tracks : {false, true}) {
+        FocusRig rig(adaptive_modes);
+        rig.UseEarlyOut();
+        rig.modes.jitterEnable = false;
+        rig.core.SetSearchPosition(list, std::size(list));
+        rig.scene.UseWindows(9);
+        rig.scene.Place({100, 0.3f});
+        rig.scene.window[0] = {140, 0.2f};
+        rig.tracking.startDir = 1;
+        rig.around = [&](const auto& work) {
+            // One filter hardly changes, so that tracking climbs away.
+            for (std::size_t window = 0; window < 9; ++window)
+                rig.scene.WindowStats(window).filters.bayerY_15x3_bpf[1] = sStatSum::of(1000);
+            work();
+        };
+        rig.MoveTo(100);
+        EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 100, 4) << tracks;
+    }
+}
+
 TEST(AdaptiveSearch, LeavesNoTuningToTheNext) {
     FocusRig rig(adaptive_modes);
     rig.UseEarlyOut();
