@@ -87,6 +87,10 @@ struct Host {
     void time(unsigned i, std::uint32_t us) {
         filter(i).ManualExposureTimeSet(channel(i), us, true);
     }
+    void rate(unsigned i, std::uint32_t fps) {
+        constexpr eCICManualFrameRateMode insists{1};
+        filter(i).ManualFrameRateSet(channel(i), std::uint16_t(fps * 256), insists, true);
+    }
     void expose(unsigned i, std::uint32_t us) { rig.expose(us, 256, i, usual_rate); }
     void lock() { end(at_once), light.isLocked = true, filter().ProjectorForceOff(channel()); }
     void start(unsigned i) {
@@ -113,6 +117,8 @@ struct Host {
     void step(bool on) {
         rig.write(PairFilter::SYNC_CONTROL, on ? PairFilter::SYNC_START : PairFilter::SYNC_STOP);
     }
+    /// So many frames between two of the programme's.
+    void skip(std::uint32_t count) { rig.write(0x05A4, count, infrared); }
     void session() {
         stop(0), stop(1);
         for (const unsigned i : {0, 1})
@@ -170,18 +176,22 @@ struct Host {
         return std::uint32_t(std::uint64_t{rig.camera[i]->sensor.pixelClock} * us / 1'000'000);
     }
     void post(unsigned i, const sAEMetaDataExt& result) { control[i].post(result), rig.collect(1); }
-    /// It may have nothing to say about light.
+    void measure(unsigned i, std::uint32_t us) {
+        if (repeats) darken();
+        sAEMetaDataExt* const it = result(i);
+        if (it == nullptr) return;
+        it->exposure = clocks(i, us);
+        post(i, *it);
+    }
     void automatic(std::size_t kind) {
         constexpr std::uint8_t patterns[] = {0, STROBE_TYPE_FLOOD, 5};
         if (repeats) darken();
         frames(2); // light by hand has had its turn
         sAEMetaDataExt* const it = result(infrared);
         if (it == nullptr) return;
-        if (kind < std::size(patterns)) {
-            it->updateFlags |= AE_REQUEST_INFRARED;
-            it->ir.pattern = patterns[kind];
-            end(slowly), light.pattern = kind != 0, light.dark = 0;
-        }
+        it->updateFlags |= AE_REQUEST_INFRARED;
+        it->ir.pattern = patterns[kind];
+        end(slowly), light.pattern = kind != 0, light.dark = 0;
         post(infrared, *it);
     }
     void sequence() {
@@ -206,6 +216,8 @@ struct Host {
         constexpr std::uint8_t count = 3;
         it->bracketingCapture = 1;
         it->bracketFrameCount = count;
+        // The colour camera's takes its partner along.
+        if (i != infrared && isLit) it->bracketMode = AE_BRACKET_MODE_DUAL_UNIFIED;
         for (std::uint8_t k = 0; k < count; ++k) {
             EITUpdateParams& frame = it->pair.masterFrames[k];
             frame.request = it->updateFlags;
@@ -213,13 +225,14 @@ struct Host {
             frame.vFrameSize = it->vFrameSize;
             frame.analogGain = frame.digitalGain = 256;
             frame.bracketIndex = k, frame.firstBracket = k == 0, frame.lastBracket = k + 1 == count;
-            if (i != infrared) continue;
-            frame.request |= AE_REQUEST_INFRARED;
+            EITUpdateParams& lit = it->pair.slaveFrames[k] = frame;
+            lit.exposure = clocks(infrared, 900);
+            (i == infrared ? frame : lit).request |= AE_REQUEST_INFRARED;
             if (isLit) it->ir.irStrobe[k] = STROBE_TYPE_FLOOD;
         }
         number[i] += count;
         burstFrames = 12;
-        if (i == infrared && isLit) light.burst = burstFrames, light.dark = 0;
+        if (isLit) light.burst = burstFrames, light.dark = 0;
         post(i, *it);
     }
 
@@ -233,11 +246,11 @@ struct Host {
         frames(4);
         hand(1);
         const unsigned before = pulses;
-        frames(12);
+        frames(30);
         if (pulses == before) sight.note("light by hand", "doesn't come");
     }
 
-    static constexpr int at_once = 1, slowly = 8;
+    static constexpr int at_once = 1, slowly = 4;
     FrontPair& rig;
     chip::Sight& sight;
     std::array<Results, 2> control = {Results(*rig.camera[0]), Results(*rig.camera[1])};
@@ -251,40 +264,53 @@ struct Host {
 };
 
 constexpr Range either = {0, 1, Range::whole}, some = {0, 6, Range::whole},
-                mode = {0, 5, Range::whole}, kind = {0, 3, Range::whole},
-                us = {500, 9000, Range::whole}, ms = {0, 250, Range::whole};
+                mode = {0, 5, Range::whole}, kind = {0, 2, Range::whole},
+                fps = {10, 30, Range::whole}, us = {500, 9000, Range::whole},
+                ms = {1, 250, Range::by_ratio};
 
 template <auto Order>
 constexpr auto does = chip::calls<Host, Order>;
 
 const chip::Event<Host> orders[] = {
-    {"frames", 6, {some}, does<&Host::frames>},
     {"pass", 12, {ms}, does<&Host::pass>},
-    {"off", 12, {}, does<&Host::off>},
-    {"on", 5, {}, does<&Host::on>},
+    {"frames", 6, {some}, does<&Host::frames>},
+    {"off", 8, {}, does<&Host::off>},
     {"play", 4, {mode}, does<&Host::play>},
-    {"hand", 5, {mode}, does<&Host::hand>},
     {"time", 4, {either, us}, does<&Host::time>},
+    {"rate", 3, {either, fps}, does<&Host::rate>},
     {"expose", 4, {either, us}, does<&Host::expose>},
     {"start", 6, {either}, does<&Host::start>},
     {"stop", 3, {either}, does<&Host::stop>},
     {"rest", 4, {either}, does<&Host::rest>},
     {"step", 3, {either}, does<&Host::step>},
+    {"skip", 2, {kind}, does<&Host::skip>},
     {"session", 1, {}, does<&Host::session>},
-    {"lock", 1, {}, does<&Host::lock>},
     {"fault", 3, {either}, does<&Host::fault>},
     {"loss", 2, {either, some}, does<&Host::loss>},
     {"silence", 1, {ms}, does<&Host::silence>},
-    {"automatic", 8, {kind}, does<&Host::automatic>},
-    {"sequence", 3, {}, does<&Host::sequence>},
+    {"measure", 6, {either, us}, does<&Host::measure>},
     {"burst", 5, {either, either}, does<&Host::burst>},
     {"dark", 3, {}, does<&Host::darken>},
     {"sleep", 4, {either}, does<&Host::sleep>},
-    {"identify", 4, {either}, does<&Host::identify>},
+    {"lock", 1, {}, does<&Host::lock>},
+    // They want light.
+    {"on", 6, {}, does<&Host::on>},
+    {"hand", 6, {mode}, does<&Host::hand>},
+    {"automatic", 8, {kind}, does<&Host::automatic>},
+    {"sequence", 4, {}, does<&Host::sequence>},
+    {"identify", 5, {either}, does<&Host::identify>},
 };
+constexpr std::size_t wishes = 5;
 
+/// Behind the last "off" nobody wants any.
 chip::Story invent(std::mt19937& random) {
-    return chip::invent_story<Host>(orders, random, 4 + random() % 16);
+    const std::span all(orders);
+    chip::Story story = chip::invent_story<Host>(all, random, 3 + random() % 10);
+    story.push_back("off");
+    const auto rest =
+        chip::invent_story<Host>(all.first(all.size() - wishes), random, 2 + random() % 8);
+    story.insert(story.end(), rest.begin(), rest.end());
+    return story;
 }
 
 struct World : FrontPair {
