@@ -250,7 +250,7 @@ struct Host {
         if (pulses == before) sight.note("light by hand", "doesn't come");
     }
 
-    static constexpr int at_once = 1, slowly = 4;
+    static constexpr int at_once = 1, slowly = 6;
     FrontPair& rig;
     chip::Sight& sight;
     std::array<Results, 2> control = {Results(*rig.camera[0]), Results(*rig.camera[1])};
