@@ -77,10 +77,10 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
             if (only && place != *only) continue;
             // A white sky reads 0 wherever the lens stands, as does what the filters leave out.
             const double first = score(0), last = score(2);
-            if (first == 0 && last == 0) continue;
             Probe::Votes& votes = probe.votes[series];
-            (last < first ? votes.against : votes.in_favour) +=
-                settings.jitterWinWeight[series][place];
+            (first == 0 && last == 0 ? votes.abstained
+             : last < first          ? votes.against
+                                     : votes.in_favour) += settings.jitterWinWeight[series][place];
         }
     }
 }

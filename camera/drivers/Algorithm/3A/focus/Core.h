@@ -64,7 +64,7 @@ struct StepLog {
 /// Three positions in a row, whose slopes vote for the direction in which focus improves.
 struct Probe {
     struct Votes {
-        float against = 0, in_favour = 0;
+        float against = 0, in_favour = 0, abstained = 0;
     };
 
     std::array<u16, probe_positions> positions = {};
@@ -79,6 +79,12 @@ struct Probe {
     }
     bool falls() const {
         return std::ranges::any_of(votes, [](Votes it) { return it.in_favour < it.against; });
+    }
+    /// All that could vote reads 0.
+    bool seesNothing() const {
+        return std::ranges::all_of(votes, [](Votes it) {
+            return it.abstained > 0 && it.in_favour == 0 && it.against == 0;
+        });
     }
 };
 

@@ -228,7 +228,8 @@ void Tracking::TakeProbe() {
     if (modes_.adaptiveSearch) {
         if (last) core_.Vote(step_, modes_.blurMMode, false);
         gives_up = last && reversals_ > most_reversals;
-        rises = last && run_.probe.rises();
+        // Far out of focus the filters read 0, and small steps wouldn't get out of there.
+        rises = last && (run_.probe.rises() || run_.probe.seesNothing());
         falls = last && run_.probe.falls();
     } else {
         gives_up = options_.returnToLast;

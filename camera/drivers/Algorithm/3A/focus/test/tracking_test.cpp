@@ -67,6 +67,19 @@ TEST(PeakTracking, WithTheFilterBankAndAdaptiveSteps) {
     }
 }
 
+TEST(PeakTracking, FindsWhatIsTooFarOutOfFocusToBeMeasured) {
+    FocusRig rig(adaptive_modes);
+    rig.core.TensorModeConfigSet({.tensorProfile = true, .trackingSpeedSelect = true}, {});
+    rig.scene.meta.af.afStepSizeFine = 3;
+    rig.scene.Place({200});
+    rig.MoveTo(20);
+    rig.around = [&](const auto& work) {
+        if (rig.lens < 130) rig.scene.WindowStats(0) = {};
+        work();
+    };
+    EXPECT_NEAR(rig.Track(), 200, 2);
+}
+
 TEST(PeakTracking, WithTiles) {
     FocusRig rig({.newStats = true, .adaptiveSearch = true, .afTileMode = true});
     rig.scene.UseFaceWindow(0);
