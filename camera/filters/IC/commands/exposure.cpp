@@ -44,7 +44,8 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
         queued(
             cmd::ManualAnalogGainSet,
             [](IC& ic, u16 gain) {
-                ic.start.hostAnalogGain = gain;
+                ic.start.hostAnalogGain = gain; // it is the whole gain
+                ic.start.hostSensorDigitalGain = ic.start.hostDigitalGain = ic::none16;
                 ic.CmdGainSet("CmdAGCSet", AE_REQUEST_ANALOG_GAIN, gain);
             },
             positive),

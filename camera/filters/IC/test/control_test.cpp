@@ -144,6 +144,18 @@ TEST_F(Exposure, GainBeyondTheAmplifiersGoesToTheIsp) {
     });
 }
 
+TEST_F(Exposure, AnAnalogGainAtRestIsTheWholeGainOfTheFirstFrame) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 4000, 0x200, 0x180, 0x180, 0, 0, true);
+        camera.filter.ManualAnalogGainSet(0, 0x200, true);
+        camera.Start();
+        const RawCamera::Frame first = camera.Next();
+        EXPECT_EQ(first->ae.gainAnalog, 0x200);
+        EXPECT_EQ(first->ae.gainDigi, 0x100);
+        EXPECT_EQ(first->ae.gainSensor, 0x100);
+    });
+}
+
 TEST_F(Exposure, AManualRateOnlyRisesUnlessTheHostInsists) {
     constexpr eCICManualFrameRateMode raise{0}, set{1};
     with_camera([&](RawCamera& camera) {
