@@ -290,14 +290,14 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
         time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
         time = projectorSpec.pulseWidth[2];
     if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
-    if (time == ic::none32) start.rateByHand = 0; // nothing is set by hand any more
-    exposure.aeUpdateQueue.UpdateFlush();         // or what was set before would follow it
+    exposure.aeUpdateQueue.UpdateFlush(); // or what was set before would follow it
     exposure.lightIsHosts = false;
     start.hostExposureTime = time;
     start.hostAnalogGain = gA;
     start.hostSensorDigitalGain = gDS;
     start.hostDigitalGain = gD;
     start.hostFrameRate = rate;
+    start.rateByHand = 0; // without a rate, it doesn't take that of the one before
     PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(),
                    "CmdExposureGainSet");
 }
@@ -312,6 +312,7 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
     if (!TakesExposures()) { // as one without light, it is all that the next stream begins with
         exposure.aeUpdateQueue.UpdateFlush();
         start.hostFrameRate = rate;
+        start.rateByHand = 0;
     }
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN;

@@ -570,6 +570,14 @@ TEST_F(Capture, ARateByHandLastsUntilNothingIsSetByHand) {
         const auto automatic = [&] {
             camera.filter.ManualExposureGainSet(0, no_time, no_gain, no_gain, no_gain, 0, 0, true);
         };
+        const auto by_hand = [&](std::uint32_t rate) {
+            camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, rate * fps, 0, true);
+        };
+        const auto with_projector = [&](std::uint32_t rate) {
+            ProjectorMode dark = {};
+            camera.filter.ManualExposureGainProjectorSet(0, 8000, 256, 256, 256, rate * fps, &dark,
+                                                         0, true);
+        };
         const auto expect_rate = [&](std::uint32_t rate) {
             camera.Start();
             EXPECT_NEAR(camera.Next()->frameRate, rate * fps, 10);
@@ -577,24 +585,32 @@ TEST_F(Capture, ARateByHandLastsUntilNothingIsSetByHand) {
         };
         // A limit that is set behind it counts, though it is the same.
         for (const std::uint32_t limit : {24, 15}) {
-            camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 15 * fps, 0, true);
+            by_hand(15);
             expect_rate(15);
             camera.filter.InitFrameRateSet(0, limit * fps);
             automatic();
             expect_rate(limit);
         }
-        camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 20 * fps, 0, true);
+        by_hand(20);
         camera.filter.ManualFrameRateSet(0, 10 * fps, eCICManualFrameRateMode{2}, true);
         expect_rate(10);
         camera.filter.InitFrameRateSet(0, 15 * fps);
-        camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 10 * fps, 0, true);
+        by_hand(10);
         expect_rate(10), expect_rate(10);
+        by_hand(0);
+        expect_rate(15);
+        by_hand(10);
+        expect_rate(10);
+        with_projector(0);
+        expect_rate(15);
+        by_hand(10);
+        expect_rate(10);
         automatic();
         camera.Start();
         EXPECT_NEAR(camera.Next()->frameRate, 15 * fps, 10);
 
         // Nor does a break of the link in the dark slow the next stream down.
-        camera.filter.ManualExposureGainSet(0, 8000, 256, 256, 256, 10 * fps, 0, true);
+        by_hand(10);
         after(camera, 5);
         cameras[0].mute(true);
         sleep(700);
