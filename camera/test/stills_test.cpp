@@ -149,6 +149,32 @@ TEST_F(Stills, ABurstDoesntOutliveARest) {
     EXPECT_TRUE(it.bracket() && it.stream.stop());
 }
 
+/// One that has begun goes on, and its lens rests until its end.
+TEST_F(Stills, FocusGoesOnWhenExposureControlStopsAmidABurst) {
+    it.stream.raw_buffers = 8;
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    const auto held = [&] {
+        return camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {.property = property::focus_hold})
+            ->value;
+    };
+    for (const bool begun : {true, false}) {
+        it.shots.clear();
+        if (!begun) system.board.scene().light.lux /= 6; // it waits for the exposure on its way
+        ASSERT_TRUE(it.stream.wait_for_pictures(2) &&
+                    camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                        wide, {.count = 6, .values = {-512, 0, 512, -512, 0, 512}}));
+        ASSERT_TRUE(!begun || it.stream.wait_for_pictures(2));
+        ASSERT_EQ(held(), 1u) << begun;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide));
+        EXPECT_TRUE(!begun || held() == 1);
+        ASSERT_TRUE(it.stream.wait_for_pictures(12));
+        EXPECT_EQ(held(), 0u) << begun;
+        EXPECT_EQ(it.stills().size(), begun ? 7u : 0u);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_START>(wide) && it.stream.wait_for_pictures(10));
+    }
+    EXPECT_TRUE(it.bracket() && it.stream.stop());
+}
+
 TEST_F(Stills, ABurstWithFocusStepsLeavesTheLensWhereItWas) {
     it.stream.raw_buffers = 6;
     ASSERT_NO_FATAL_FAILURE(begin(3000));

@@ -6,6 +6,16 @@
 #include "camera/records/exposure/capture_messages.h"
 #include "camera/records/pipeline/shading_grid.h"
 
+namespace {
+
+bool has_burst(CImageCaptureAEMultiQ& queue) {
+    for (std::size_t row = queue.UpdateQueueSize(); row-- != 0;)
+        if (const auto& meta = queue[row].meta; meta && meta->bracketingCapture) return true;
+    return false;
+}
+
+} // namespace
+
 void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
                                          std::size_t, void*) {
     std::array<HeldBuffer, PELLUMMSG_REF_MAX> held;
@@ -121,6 +131,12 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
     case message::darkness:
         return ProjectorDarken();
     case message::burst_dropped: // with a rest, the stabiliser has left its mode for stills
-        exposure.burstEnds |= IsCapturing() && StreamingMode() != STREAMING_MODE_STANDBY;
+        if (!IsCapturing() || StreamingMode() == STREAMING_MODE_STANDBY) return;
+        exposure.burstEnds = true;
+        // Focus waits for its last frame. That of an earlier one, which is still being taken,
+        // counts by itself.
+        if (currSetting != nullptr && !currSetting->ae.bracketingCapture &&
+            !has_burst(exposure.aeUpdateQueue))
+            ++currSetting->ae.bracketsTaken;
     }
 }
