@@ -134,6 +134,9 @@ void CImageCaptureFiskeDualPrime::ExposuresApply(std::size_t reference, bool bot
     Stub &camera = Camera(reference), &other = Camera(1 - reference);
     sAEMetaDataExt& ae = camera.deferredAE;
     if (ae.exposure == 0) return;
+    // Only a new result says whether there is to be a second exposure: a camera that has just taken
+    // the lead still has it off.
+    if (ae.updateFlags != 0) sifrSkipRatio_ = ae.sifrSkipRatio;
     if (both) {
         // The other sensor must be able to keep up.
         const ic::SensorTiming own = camera.Timing(), theirs = other.Timing();
@@ -143,7 +146,6 @@ void CImageCaptureFiskeDualPrime::ExposuresApply(std::size_t reference, bool bot
             ae.updateFlags |= AE_REQUEST_FRAME_LENGTH;
         }
     }
-    if (ae.updateFlags != 0) sifrSkipRatio_ = ae.sifrSkipRatio;
     if (std::exchange(slaves[reference].rematch, false)) ae.updateFlags |= AE_REQUEST_ANALOG_GAIN;
 
     ae.sifrSkipRatio = sifrSkipRatio_;

@@ -164,6 +164,23 @@ TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
         8);
 }
 
+TEST_F(Pair, WhoeverLeadsHasItsSecondExposureThoughNoNewOneIsAskedFor) {
+    constexpr std::uint32_t sifr_mode = 9;
+    cameras.fit(0, chip::imx353, cameras[0].module);
+    with_pair(
+        [&] {
+            start(1);
+            std::array<bool, 2> second = {};
+            on_frame = [&](unsigned i, const auto& frame) { second[i] = frame->sifrActive; };
+            for (const unsigned leader : {0, 1, 0}) {
+                write(PairFilter::PREVIEW_MASTER, leader);
+                pass(8);
+                EXPECT_TRUE(second[leader] && !second[1 - leader]) << leader;
+            }
+        },
+        sifr_mode);
+}
+
 using TeleCamera = std::pair<const chip::SensorChip*, std::uint32_t>; ///< and its mode
 struct PairWith : Pair, testing::WithParamInterface<TeleCamera> {};
 INSTANTIATE_TEST_SUITE_P(, PairWith,
