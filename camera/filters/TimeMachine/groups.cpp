@@ -76,7 +76,7 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     }
     if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
     chDescr[ch].bUnmeasured = false;
-    FrameProcess(chDescr[ch], in);
+    FrameProcess(chDescr[ch], in, hadPartners);
 }
 
 /// Its partners won't come. That must cost neither the preview nor an ordered picture, so these go

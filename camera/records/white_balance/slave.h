@@ -6,8 +6,9 @@
 #include "camera/records/metadata.h"
 #include "camera/records/white_balance/gains.h"
 
-/// If the camera becomes the master, its white balance goes on from the white point in `match`.
-inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& match) {
+/// If the camera becomes the master, its white balance goes on from the white point in `match`. A
+/// lock holds these colours, but not those of a flash.
+inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& match, bool ofFlash) {
     using std::uint16_t;
     const sSlaveCameraColors& colors = match.colors;
     sAWBMetaData& awb = frame.awb;
@@ -25,7 +26,7 @@ inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& matc
     awb.carriedWB.x = match.rgLogRatio;
     awb.carriedWB.y = match.bgLogRatio;
     awb.carriedWB.daylightScore = match.daylightScore;
-    awb.carriedWB.isMatchedSlave = 1;
+    awb.carriedWB.isMatchedSlave = !ofFlash;
 }
 
 /// False: the master's result has nothing for the frame's camera, which keeps its colours.
@@ -33,9 +34,7 @@ inline bool match_to_master(sMetaData& frame, const sAWBMetaData& master) {
     const bool found =
         frame.channel < std::size(master.slaves) && master.slaves[frame.channel].valid;
     frame.awb.carriedWB.isMatchedSlave = 0;
-    if (found) apply_slave_match(frame, master.slaves[frame.channel]);
-    // A lock holds the colours of the last match, but not those of a flash.
-    if (master.flashUpdate) frame.awb.carriedWB.isMatchedSlave = 0;
+    if (found) apply_slave_match(frame, master.slaves[frame.channel], master.flashUpdate);
     return found;
 }
 
