@@ -138,7 +138,7 @@ class CTimeMachine : public CMultiFilter {
               std::initializer_list<CBuffer*> buffers, const sFrameExtraInfo& info);
 
     // previews.cpp
-    void FrameProcess(Descr& descr, Input& in);
+    void FrameProcess(Descr& descr, Input& in, bool hadPartners = false);
     void FramePrepare(Descr& descr, const Input& in);
     sFrameDescriptor RecordOf(Descr& descr, const Input& in);
     sFrameDescriptor PutFrameInTimeMachine(Descr& descr, const Input& in);

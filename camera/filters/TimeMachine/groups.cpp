@@ -67,7 +67,8 @@ void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
 /// Whatever its tag says, nobody behind the history is to wait for a partner, nor is the host.
 void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     sMetaData& meta = *in.metadata();
-    if (meta.syncTag.chInSync > 1) {
+    const bool hadPartners = meta.syncTag.chInSync > 1;
+    if (hadPartners) {
         chDescr[ch].framesInGroup = meta.syncTag.chInSync = 1;
         auto* const input =
             HostBlock(in[CIC_BUFFER_HOST_METADATA]).section<sCIspMetaDataSharedInput>();
@@ -337,8 +338,7 @@ void CTimeMachineDorn::SlaveAWBProcess(std::size_t ch, sMetaData& meta) {
     meta.awb.carriedWB.isMatchedSlave = 0;
     own.awaitsMatch |= HasOwnWhite(ch, meta);
     if (own.awaitsMatch) return;
-    apply_slave_match(meta, own.slaveAwbMatch);
-    if (own.matchIsOfFlash) meta.awb.carriedWB.isMatchedSlave = 0; // as match_to_master() does
+    apply_slave_match(meta, own.slaveAwbMatch, own.matchIsOfFlash);
     const sAWBMetaData& awb = meta.awb;
     PELLUM_MESSAGE(debugLevel_, "MSAWBMatch::TM ch=%d gain=%d %d combo=%d %d norm=%d %d %d ",
                    meta.channel, awb.wbGains[0], awb.wbGains[3], awb.gains[0], awb.gains[3],

@@ -41,15 +41,20 @@ void CTimeMachine::FramePrepare(Descr& descr, const Input& in) {
     }
 }
 
-void CTimeMachine::FrameProcess(Descr& descr, Input& in) {
+/// Without a history only a group's burst or flash becomes stills, and so does what is left of it.
+void CTimeMachine::FrameProcess(Descr& descr, Input& in, bool hadPartners) {
     FramePrepare(descr, in);
     const sMetaData& meta = *in.metadata();
     const bool own_block = meta.format.path == STREAMING_MODE_DMA;
     const bool keepable = meta.format.path != STREAMING_MODE_REPROCESS &&
-                          in[CIC_BUFFER_RAW_REF] != nullptr && descr.depth > 0;
+                          in[CIC_BUFFER_RAW_REF] != nullptr &&
+                          (descr.depth > 0 || (hadPartners && IsOrdered(meta)));
     const bool eligible = keepable || (meta.tm.bCaptureNow && (own_block || descr.depth > 0));
     const bool wanted = descr.bEnqueueAll || meta.tm.bEnqueueFrame || IsOrdered(meta);
-    if (!eligible) return OutputPreviewFrame(descr, in, {});
+    if (!eligible) {
+        if (meta.ae.lastBracket) CaptureOver(descr); // no still will end it
+        return OutputPreviewFrame(descr, in, {});
+    }
     if (!HasCaptureTrigger(meta))
         return OutputPreviewFrame(descr, in,
                                   wanted ? PutFrameInTimeMachine(descr, in) : sFrameDescriptor{});

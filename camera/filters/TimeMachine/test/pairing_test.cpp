@@ -427,6 +427,29 @@ TEST_F(Pairing, ACaptureEndsForBothThoughALastFrameIsLost) {
     });
 }
 
+TEST_F(Pairing, WithoutAHistoryAnOrderOfBothIsServedAndEndsThoughOneCameraHasNoFrames) {
+    const auto burst = [](sMetaData& meta) {
+        meta.ae.bracketingCapture = meta.ae.bracketFlag = 1;
+        meta.ae.lastBracket = meta.syncTag.tag % 2;
+    };
+    paired([&] {
+        tm->DepthSet(0, 0, FRAME_SELECTION_NEAREST);
+        tm->DepthSet(1, 0, FRAME_SELECTION_NEAREST);
+        arrive("W1 t1"), left();
+        arrive("W2 W3 t3", burst); // the slave's first is lost
+        arrive("W4", [](sMetaData& meta) { meta.tm.bFlashCapture = meta.flash.kind = 1; });
+        arrive("W5 t5");
+        EXPECT_EQ(left(), "W2!* W3* t3* W4!* W5 t5");
+
+        tm->FlushMasterSlaveSyncFrames(1); // it rests
+        EXPECT_EQ(snapshot(0, 0), 0);
+        arrive("W6! W7!", burst);
+        std::uint32_t owed = 1;
+        tm->PropertyRead(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, &owed);
+        EXPECT_EQ(owed, 0u) << "later orders of both would be refused";
+    });
+}
+
 TEST_F(Pairing, ACameraWhoseChannelStaysStartedOverItsStopIsPairedAgain) {
     paired([&] {
         arrive("W1 t1"), left();
