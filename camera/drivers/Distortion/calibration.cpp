@@ -153,11 +153,14 @@ void CDistDrv::SetSensorSize(unsigned lens, unsigned short width, unsigned short
     CentresFind(lens);
 }
 
-void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short height) {
+void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short height,
+                            unsigned short shown) {
     if (!IsLens(lens, __func__) || width == 0 || height == 0) return;
-    sRectSize& size = lenses_[lens].image;
-    const bool changed = size.width != width || size.height != height;
-    size = {width, height};
+    Lens& own = lenses_[lens];
+    const bool changed =
+        own.image.width != width || own.image.height != height || own.shown != shown;
+    own.image = {width, height};
+    own.shown = shown;
     if (lens == SRC && changed) UpdateOutputSize(0);
     if (lens == DST && changed) {
         const float half = std::hypot(static_cast<float>(width), static_cast<float>(height)) / 2;
@@ -169,8 +172,9 @@ void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short 
     }
     const Lens& dst = lenses_[DST];
     if (dst.sensor.width == 0 || dst.image.width == 0) return;
+    const std::uint32_t columns = dst.shown != 0 ? dst.shown : dst.sensor.width;
     for (sDistortion& it : params_)
-        it.scale = static_cast<float>(dst.sensor.width) / static_cast<float>(dst.image.width);
+        it.scale = static_cast<float>(columns) / static_cast<float>(dst.image.width);
     if (IsReady() && dst.maxRadius == 0) TablesMake();
 }
 

@@ -625,6 +625,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     /// Rows of exposure are written at both edges of a frame.
     bool TriggersAtFrameStart() const { return HasProjector() || channel == RGB_CAM_CH; }
     bool IsSifrOn() const { return hSensor->IsSifrOnGet(config.index); }
+    bool HalvesLines() const; ///< before the front-end scaler, whose crop counts what is left
     const sSensorModeConfig& SensorConfig() const { return *hSensor->ConfigGet(config.index); }
     u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }
 

@@ -173,21 +173,23 @@ TEST_F(Distortion, TheTeleCamerasPostureOutlivesThePoseThatComesLater) {
     });
 }
 
-TEST_F(Distortion, ATableIsNewOnceForEachImageSize) {
+TEST_F(Distortion, ATableIsNewOnceForEachImageSizeAndZoom) {
     run([] {
         const sExtBaseCalData placed = standing_at({});
         Pair pair(&placed);
-        for (const auto& [width, height, is_new] :
-             {std::tuple{1440, 1080, true}, {1440, 1080, false}, {1440, 810, true}}) {
-            pair.SetImageSize(1, static_cast<unsigned short>(width),
-                              static_cast<unsigned short>(height));
+        sDistortion now;
+        for (const auto& [height, shown, is_new, scale] : {std::tuple{1080, 0, true, 2.8f},
+                                                           {1080, 0, false, 2.8f},
+                                                           {810, 0, true, 2.8f},
+                                                           {810, 2016, true, 1.4f}}) { // zoomed
+            pair.SetImageSize(1, 1440, static_cast<unsigned short>(height),
+                              static_cast<unsigned short>(shown));
             EXPECT_EQ(pair.NewStaticGDCTable(1), is_new) << height;
             EXPECT_EQ(pair.table(), 0);
             pair.StaticGDCTableDone(1);
+            EXPECT_EQ(pair.GetDistortionParams(1, &now), 0);
+            EXPECT_FLOAT_EQ(now.scale, scale);
         }
-        sDistortion now;
-        EXPECT_EQ(pair.GetDistortionParams(1, &now), 0);
-        EXPECT_FLOAT_EQ(now.scale, 2.8f);
         EXPECT_EQ(pair.GetDistortionParams(3, &now), 1);
     });
 }

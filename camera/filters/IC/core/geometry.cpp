@@ -205,11 +205,14 @@ void CImageCaptureAbrin::UpdateProcWindow() {
         w.outputSize[1],
         w.outputSize[2]};
     sizes[PROC_WINDOW_SIZE_AUX1] = w.aux.size;
-    CProcWindowService::instance->ProcWindowSet(
-        static_cast<u8>(channel), currSetting->frameCount, crops, sizes, true, filledCrops,
-        filledSizes, VISION_PIPE0_FROM_BES0, PDE_BESIDE_VISION0, options.sbsEnable,
-        hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index)), true,
-        true);
+    CProcWindowService::instance->ProcWindowSet(static_cast<u8>(channel), currSetting->frameCount,
+                                                crops, sizes, true, filledCrops, filledSizes,
+                                                VISION_PIPE0_FROM_BES0, PDE_BESIDE_VISION0,
+                                                options.sbsEnable, HalvesLines(), true, true);
+}
+
+bool CImageCaptureAbrin::HalvesLines() const {
+    return hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index));
 }
 
 void CImageCaptureAbrin::ComputeCameraCalData() {

@@ -183,8 +183,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.sifrRatio = hSensor->SIFRRatioGet();
     input.hrGain = meta.hr.gain;
     input.binningKind = meta.binningKind == 4 ? 3 : std::max(meta.binningKind, 0);
-    input.fhsEnabled =
-        hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index));
+    input.fhsEnabled = HalvesLines();
 
     input.pixelFormat = meta.format.pixelFormat;
     input.packType = meta.format.packType;

@@ -88,9 +88,10 @@ void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         const Stub& camera = Camera(ch);
         if (camera.hAutoFocus == nullptr || camera.currSetting == nullptr) return;
-        const sRectSize size = camera.zoom.windows.fes.size;
+        const auto& [crop, size] = camera.zoom.windows.fes;
         hDist->SetImageSize(LensOf(ch), static_cast<ic::u16>(size.width),
-                            static_cast<ic::u16>(size.height));
+                            static_cast<ic::u16>(size.height),
+                            static_cast<ic::u16>(crop.width << camera.HalvesLines()));
         crops[ch] = camera.zoom.windows.outputCrop[0];
         sApsPositionSample lens = {};
         if (CLensService::instance != nullptr)

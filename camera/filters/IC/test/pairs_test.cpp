@@ -561,6 +561,13 @@ TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
         pass(3);
         EXPECT_EQ(last[0].first[8], 4.25 * 256000);
 
+        sZoomParam zoom = {};
+        zoom.valid.fes = 1;
+        zoom.windows.fes = {{336, 252, 1344, 1008}, {1008, 756}};
+        camera[0]->filter.ZoomUpdate(0, &zoom);
+        pass(4);
+        EXPECT_FLOAT_EQ(std::bit_cast<float>(last[0].first[7]), 1344 / 1008.0f);
+
         sCICCmdDistortionInfo info = {};
         static sCIspDistortionData data = {};
         sCICCmdDistortionData places = {&data.calibration, &data.parameters, &data.extrinsics};
