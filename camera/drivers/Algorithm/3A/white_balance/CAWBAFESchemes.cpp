@@ -70,13 +70,14 @@ void CAWBAFE::ComputeAWBGainsfromCCT() {
     balance.newCCTEstimate = cct;
 }
 
-/// The smallest of the three gains becomes 1.
+/// The smallest of the three gains becomes 1. Only a hold may have one below that, as red is where
+/// a white was tapped in candle light: it stays.
 void CAWBAFE::ApplyManualWBGains() {
-    FixedGains& given = manual.manualWBGain;
+    FixedGains given = manual.manualWBGain;
     for (u32& gain : given)
-        gain = std::max(gain, unityGain);
-    const float least = float(std::ranges::min(given));
-    const Rgb gains = {float(given[0]) / least, float(given[1]) / least, float(given[2]) / least};
+        gain = std::max(gain, lowestGain);
+    const float unit = float(std::max(std::ranges::min(given), unityGain));
+    const Rgb gains = {float(given[0]) / unit, float(given[1]) / unit, float(given[2]) / unit};
     Apply(inside_plane(tuning.plane.GetBinIndices(gains, AWB_STAT_GAINS)), {gains.r, gains.b},
           {fixed_gain(gains.r), fixed_gain(gains.g), fixed_gain(gains.b)});
 }

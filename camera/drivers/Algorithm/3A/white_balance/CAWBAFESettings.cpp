@@ -47,7 +47,8 @@ void CAWBAFE::SetManualCCT(u32 cct, u32 tint) {
 }
 
 void CAWBAFE::SetManualWBGain(u16 red, u16 green, u16 blue, u32 param) {
-    manual.manualWBGain = {red, green, blue};
+    manual.manualWBGain = {std::max<u32>(red, unityGain), std::max<u32>(green, unityGain),
+                           std::max<u32>(blue, unityGain)};
     if (!stream.suspended) return;
     awbScheme = AWB_SCHEME_MANUAL_WB;
     stream.manualWBMode = Stream::manualGains;

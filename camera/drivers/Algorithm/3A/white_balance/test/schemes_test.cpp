@@ -170,6 +170,17 @@ TEST_F(WhiteBalance, SuspendedOrFrozenGainsHoldThroughAChangeOfLamp) {
     EXPECT_LT(gain_error(result, lamps[0]), 0.08f);
 }
 
+TEST_F(WhiteBalance, AHoldKeepsAWhiteThatWasTappedInCandleLight) {
+    scene.kelvin = 1850;
+    core.SetScheme(AWB_SCHEME_TAP_TO_WB);
+    Run(25);
+    const FixedGains tapped = core.GetPreCCMGain();
+    EXPECT_LT(tapped[0], unityGain);
+    core.Suspend(true);
+    Run(2);
+    EXPECT_EQ(core.GetPreCCMGain(), tapped);
+}
+
 TEST_F(WhiteBalance, TheStartUpEndsWhenExposureMoves) {
     const auto frames_without_lux = [this](auto inSecondFrame) {
         core.MinimalReset();
