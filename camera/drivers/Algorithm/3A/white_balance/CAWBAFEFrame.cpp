@@ -92,7 +92,7 @@ bool CAWBAFE::TakeCarriedResult(const sMetaData& meta) {
     stream.awbFrameCount = stream.awbFrameCountMax;
     stream.reprocessFrame = true;
     sAWBInternalParams& params = histogram.awbInternalParams;
-    params.wpFinal = balance.wpApplied;
+    params.wpRaw = params.wpFinal = balance.wpApplied;
     params.valid = true;
     params.daylightScore = unit(carried.daylightScore);
     params.mixScore = params.tint = params.skinWeight = 0;

@@ -179,6 +179,14 @@ TEST_F(WhiteBalance, ACarriedWhitePointIsTakenOverInOneFrame) {
     EXPECT_EQ(host.dayS, 32768u);
     scene.meta.awb.carriedWB = {};
     EXPECT_LE(Settle(), 3);
+
+    // While it is held, nothing else tells the shading of the light.
+    core.Suspend(true);
+    scene.meta.awb.carriedWB = {0, 1, 1, 0, 20.5f, 18.75f, 0};
+    Run();
+    scene.meta.awb.carriedWB = {};
+    Run();
+    EXPECT_THAT(result.chromaticity, ElementsAre(20.5 * 4096, 18.75 * 4096));
 }
 
 } // namespace awb::test
