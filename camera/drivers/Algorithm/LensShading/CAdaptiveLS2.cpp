@@ -44,7 +44,7 @@ lsc::Axis block_centres(std::uint32_t origin, std::uint32_t length, std::uint32_
 } // namespace
 
 CAdaptiveLS2::CAdaptiveLS2() {
-    for (auto& map : targets_)
+    for (auto& map : targets_.gains)
         std::ranges::fill(map, unit_gain);
     for (auto& map : smoothed_)
         std::ranges::fill(map, unit_gain);
@@ -72,7 +72,7 @@ bool CAdaptiveLS2::IsValid(const ProfileSetRecord& set) {
 
 bool CAdaptiveLS2::ProfileSet(const ProfileSetRecord& set) {
     if (!IsValid(set)) return false;
-    LoadTargets(chosen_); // they stay until one of the new profiles has been chosen
+    Load(targets_, chosen_); // they stay until one of the new profiles has been chosen
     set_ = set;
     hostSet_ = true;
     ForgetProfiles();
@@ -91,14 +91,14 @@ void CAdaptiveLS2::SetCameraChannel(std::uint32_t channel, const sLSCChannel& gr
     if (!sameNodes)
         for (auto& map : smoothed_)
             std::ranges::fill(map, unit_gain);
-    for (auto& map : targets_)
+    for (auto& map : targets_.gains)
         std::ranges::fill(map, unit_gain);
     ForgetProfiles();
 }
 
 /// The search begins anew; the targets are nobody's.
 void CAdaptiveLS2::ForgetProfiles() {
-    chosen_ = targetsOf_ = -1;
+    chosen_ = targets_.profile = replayed_.profile = -1;
     search_ = Search::waiting;
     PrepareResamplers();
 }
@@ -148,21 +148,17 @@ void CAdaptiveLS2::calcGainMap(std::size_t profile, std::size_t colour, const ls
         out);
 }
 
-void CAdaptiveLS2::LoadTargets(std::int16_t profile) {
-    if (std::exchange(targetsOf_, profile) == profile) return;
-    for (std::size_t colour = 0; colour < colours; ++colour) {
-        if (profile < 0)
-            std::ranges::fill(targets_[colour], unit_gain);
-        else
-            calcGainMap(profile, colour, setToGrid_, targets_[colour]);
-    }
+void CAdaptiveLS2::Load(GainMaps& maps, std::int16_t profile) const {
+    if (std::exchange(maps.profile, profile) == profile) return;
+    for (std::size_t colour = 0; colour < colours; ++colour)
+        calcGainMap(std::size_t(profile), colour, setToGrid_, maps.gains[colour]);
 }
 
 // --- the thumbnail -------------------------------------------------------------------------------
 
 void CAdaptiveLS2::getInvThumbMap(std::size_t colour, float* out) const {
     if (fastMode_)
-        gridToThumbnail_.Run([&](std::size_t i) { return float(targets_[colour][i]); }, out);
+        gridToThumbnail_.Run([&](std::size_t i) { return float(targets_.gains[colour][i]); }, out);
     else
         gridToThumbnail_.Run([&](std::size_t i) { return smoothed_[colour][i]; }, out);
 }
@@ -174,7 +170,7 @@ void CAdaptiveLS2::TakeThumbnail(std::span<const std::uint16_t> samples, std::si
     if (pixelStride < 3) return;
     const std::size_t pixels =
         std::min(samples.size() / pixelStride, blocksX_.count * blocksY_.count);
-    LoadTargets(chosen_);
+    Load(targets_, chosen_);
 
     double sums[colours] = {};
     std::size_t counts[colours] = {};
@@ -297,11 +293,11 @@ void CAdaptiveLS2::Glide(Chromaticity light) {
         phase_ = Phase::first_search;
         return;
     }
-    LoadTargets(chosen_);
+    Load(targets_, chosen_);
     const std::size_t nodes = gridX_.count * gridY_.count;
     for (std::size_t colour = 0; colour < colours; ++colour)
         for (std::size_t i = 0; i < nodes; ++i)
-            smoothed_[colour][i] += gain_rate * (targets_[colour][i] - smoothed_[colour][i]);
+            smoothed_[colour][i] += gain_rate * (targets_.gains[colour][i] - smoothed_[colour][i]);
     ++frames_;
 }
 
@@ -326,8 +322,8 @@ void CAdaptiveLS2::Apply(sLensShadingProfile& profile, const auto& maps, bool no
 
 void CAdaptiveLS2::ApplyCurrent(sLensShadingProfile& profile, bool normalised) {
     if (!fastMode_) return Apply(profile, smoothed_, normalised);
-    LoadTargets(chosen_);
-    Apply(profile, targets_, normalised);
+    Load(targets_, chosen_);
+    Apply(profile, targets_.gains, normalised);
 }
 
 void CAdaptiveLS2::ApplyALS2(std::uint32_t x, std::uint32_t y, sLensShadingProfile& profile,
@@ -356,6 +352,6 @@ void CAdaptiveLS2::ApplyALS2BaseProfile(sLensShadingProfile& profile) {
 
 void CAdaptiveLS2::ReplayALS2(std::int16_t index, sLensShadingProfile& profile, bool normalised) {
     if (!enabled_ || index < 0 || index >= set_.profileCount) return;
-    LoadTargets(index);
-    Apply(profile, targets_, normalised);
+    Load(replayed_, index);
+    Apply(profile, replayed_.gains, normalised);
 }

@@ -63,6 +63,11 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
         std::uint16_t even[most_blocks] = {}; ///< the blocks that are near the mean
         std::size_t evenCount = 0;
     };
+    /// A profile's gains over the calibration's grid.
+    struct GainMaps {
+        std::int16_t profile = -1; ///< -1: theirs has gone with its set
+        std::uint16_t gains[colours][LSC_MAX_NODES];
+    };
 
     void ForgetProfiles();
     void PrepareResamplers();
@@ -74,7 +79,7 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
     std::optional<std::int16_t> determineALSprofile();
     double Score(std::size_t profile);
     void Choose(std::int16_t profile);
-    void LoadTargets(std::int16_t profile);
+    void Load(GainMaps& maps, std::int16_t profile) const;
     void Apply(sLensShadingProfile& profile, const auto& maps, bool normalised) const;
     void ApplyCurrent(sLensShadingProfile& profile, bool normalised);
 
@@ -95,14 +100,14 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
     double scores_[ALS2_MAX_PROFILES] = {};
     Ratios ratios_[colours];
 
-    std::int16_t chosen_ = -1, targetsOf_ = -1;
+    std::int16_t chosen_ = -1;
     std::uint32_t frames_ = 0;
     std::int16_t history_[history_size];
     std::uint32_t historyFrames_[history_size] = {};
 
     // Gains over the calibration's grid and over the thumbnail; those are made when first scored.
     float smoothed_[colours][LSC_MAX_NODES];
-    std::uint16_t targets_[colours][LSC_MAX_NODES];
+    GainMaps targets_, replayed_;
     std::uint64_t thumbnailGainsMade_ = 0; ///< a bit for each profile
     std::uint16_t thumbnailGains_[ALS2_MAX_PROFILES][colours][most_blocks];
 };

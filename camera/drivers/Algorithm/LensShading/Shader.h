@@ -1,6 +1,6 @@
 #pragma once
 // A channel's way from the host's grid to the hardware's tables: for a frame, a new crop, a replay
-// and a still. About 450 KB. Not thread-safe: the shading filter and algorithm control each have
+// and a still. About 500 KB. Not thread-safe: the shading filter and algorithm control each have
 // their own.
 
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS2.h"

@@ -271,6 +271,8 @@ TEST_F(Shading, TheCorrectionStaysWhileOneOfTheHostsNewProfilesIsLookedFor) {
     for (int set = 0; set < 3; ++set) {
         ASSERT_TRUE(als.ProfileSet(*profiles()));
         if (set != 0) {
+            state.als2.history[0] = 0; // of a raw frame that is developed meanwhile
+            shader->Make(*record, Light::recorded);
             make();
             EXPECT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2 * lamp_gain(2, 0, 0), 0.003);
         }
