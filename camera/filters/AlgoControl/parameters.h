@@ -146,8 +146,6 @@ struct RawParams : RawStream {
     sSize16 fullImage = {}; ///< of the lens's calibration; empty until there is one
     PDAF::Sensor pdafSensor = {};
     eLSMode lsMode = {};
-    bool alsEnable = false; ///< the shading adapts to the light
-    eCIspALSMethod alsMethod = {};
     eALSCOpMode alsMode = {};
 
     /// The host's tables of defects, for video and for stills.

@@ -73,6 +73,7 @@ Shader::Still Shader::MakeStill(const sLSCState& state, bool perNode,
                                 CLensShadingAbrin::Table table) {
     GenerateAdjusted(state, still_);
     als.SetParamsCroppedImage(still_.layout, ls.calibration()->channelR);
+    als.SetEnable(state.alsOn != 0, state.als2.method);
     Replay(state, still_, IsNormalised());
     CLensShading::NormalizeAdjustedProfile(still_, perNode, state.normSelect, IsNormalised(),
                                            nullptr);

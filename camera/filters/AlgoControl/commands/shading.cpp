@@ -15,7 +15,6 @@ lsc::Shader& shader_of(Descr& d) {
     }
     lsc::Shader& shader = d.shading->shader;
     shader.SetMode(raw.lsMode);
-    shader.als.SetEnable(raw.alsEnable, raw.alsMethod);
     shader.als.SetALSCOperationMode(raw.alsMode);
     return shader;
 }
@@ -36,11 +35,8 @@ void LensShadingModeSet(Descr& d, eLSMode mode) {
     if (d.shading) shader_of(d);
 }
 
-void ALSEnableSet(Descr& d, bool enable, eCIspALSMethod method) {
-    d.paramRaw.alsEnable = enable;
-    d.paramRaw.alsMethod = method;
-    if (d.shading) shader_of(d);
-}
+/// Whether a still's shading follows the light is as its frame's record says.
+void ALSEnableSet(Descr&, bool, eCIspALSMethod) {}
 
 void ALSCOperationModeSet(Descr& d, eALSCOpMode mode) {
     d.paramRaw.alsMode = mode;

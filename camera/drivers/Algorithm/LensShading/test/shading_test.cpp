@@ -187,6 +187,19 @@ TEST_F(Shading, RedFollowsTheHostsTemperature) {
     EXPECT_EQ(red(6000, 4), 8192);
 }
 
+TEST_F(Shading, AStillsRedFollowsTheLightIfItsFramesDid) {
+    alignas(8) static std::byte table[LSC_TABLE_SIZE];
+    state.cct = 6000;
+    const auto red = [&](bool adapted) {
+        state.alsOn = adapted;
+        return applied(shader->MakeStill(state, false, table).config, LS_PLANE_R, 0, height / 2);
+    };
+    for (const bool now : {false, true}) {
+        als.SetEnable(now, CISP_ALS_METHOD_POLYNOMIALS);
+        EXPECT_LT(red(true), 0.95 * red(false)) << now;
+    }
+}
+
 TEST_F(Shading, RedIsCorrectedAroundTheSameCentreInHalvedLines) {
     als.SetEnable(true, CISP_ALS_METHOD_POLYNOMIALS);
     // A tenth more at both edges.
