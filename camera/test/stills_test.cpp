@@ -107,6 +107,30 @@ TEST_F(Stills, EachOrderGivesItsPicturesWhateverElseIsOrderedAmidThem) {
             }
 }
 
+TEST_F(Stills, APhotographBehindABurstIsntTunedAsThatOnesFirstFrame) {
+    it.stream.raw_buffers = it.stream.still_blocks = 6;
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    std::vector<int> curves;
+    it.stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        if (picture.output == it.stream.still)
+            curves.push_back(block.section<sCIspMetaDataSharedRGBProc>()->sqrtToneCurve);
+    };
+    sCIspBracketingTuningInfo tuning = {};
+    tuning.bracketCount = 3;
+    for (auto& bracket : tuning.brackets)
+        bracket.negativeEVMultiPass = 1; // the square root
+    constexpr sCIspCmdChTimeMachineCaptureNow newest = {.retain = 1,
+                                                        .mode = FRAME_SELECTION_NEWEST};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_BRACKETING_TUNING_SET>(wide, {.value = tuning}) &&
+                camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(
+                    wide, {.count = 1, .historyEnable = 1, .history = newest}) &&
+                it.stream.wait_for_pictures(12));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, newest) &&
+                it.stream.wait_for_pictures(6) && it.stream.stop());
+    EXPECT_THAT(curves, testing::ElementsAre(1, 1, 1, 0));
+}
+
 /// That one had a picture from the history, and exposure control has dropped the others.
 TEST_F(Stills, ABurstHasNoColoursOfOneThatNeverCame) {
     it.stream.raw_buffers = it.stream.still_blocks = 6;

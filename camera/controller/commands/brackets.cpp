@@ -348,6 +348,8 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
         if (focuses) rc |= burst_windows_place(call, it);
     }
     if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
+    // Then the burst has all that it wants of the history, and the next request isn't its own.
+    if (it.historyEnable) chDescr.bracketingMode = no_override;
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
               it.count, mode, verdict(rc), it.history.retain, it.history.frames, it.focusWait);
     return rc;
