@@ -114,7 +114,8 @@ void CDSControllerBase::ControlLoopInit(std::size_t ch) {
 void CDSControllerBase::ConfigABSColorCal(const Channel& chDescr, const Channel& member,
                                           const sCICHwInfo& hw) {
     sCIspColorCalRatios bias;
-    if (!GetAbsColorCalBias(member, hw, bias)) return;
+    // A module without one may still have that which the host has taken back.
+    if (!GetAbsColorCalBias(member, hw, bias)) bias = ratios_of(hw.calBias);
     if (member.id == chDescr.id) must(member.hAWB->SensorCalBiasSet(member.id, bias));
     must(member.hAWB->SensorCalBiasChannelSet(member.id, bias));
 }

@@ -171,22 +171,34 @@ TEST_F(ColourCommands, AHoldEndsWithTheNextStart) {
     EXPECT_LT(awb.wbGain[2], 0x3000u);
 }
 
-TEST_F(ColourCommands, AFrameTellsHowItsModulesColoursDifferFromTheIdeal) {
+struct ColoursOfAModuleThatNobodyHasMeasured : ColourCommands {
+    ColoursOfAModuleThatNobodyHasMeasured() { system.cameras.fit(wide, chip::imx414); }
+};
+
+TEST_F(ColoursOfAModuleThatNobodyHasMeasured, AreCorrectedWhileTheHostSaysHow) {
     constexpr sCIspColorCalRatios ideal = {8000, 8000, 8000, 8000},
                                   measured = {8800, 7200, 8400, 7600};
+    std::vector<double> told;
+    stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        const auto& input = *block.section<sCIspMetaDataSharedInput>();
+        told.assign(std::begin(input.colorCal), std::end(input.colorCal));
+    };
+    const auto run = [&] {
+        return stream.configure(0, 1056, 756) && stream.start() && stream.wait_for_pictures(6) &&
+               stream.stop();
+    };
+    ASSERT_TRUE(run());
+    const std::vector before = told;
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_COLOR_CAL_IDEAL_SET>(wide, {.ratios = ideal}));
     ASSERT_TRUE(
         camera.ask<CISP_CMD_CH_COLOR_CAL_ABS_OVERRIDE>(wide, {.ratios = measured, .enable = 1}));
-    sCIspMetaDataSharedInput input = {};
-    stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
-        const HostBlock block(picture.metadata.data(), picture.metadata.size());
-        input = *block.section<sCIspMetaDataSharedInput>();
-    };
-    ASSERT_TRUE(stream.configure(0, 1056, 756) && stream.start() && stream.wait_for_pictures(6) &&
-                stream.stop());
-    const std::vector<double> told(std::begin(input.colorCal), std::end(input.colorCal));
+    ASSERT_TRUE(run());
     const auto parts = {1.1 * 0x4000, 0.9 * 0x4000, 1.05 * 0x4000, 0.95 * 0x4000};
     EXPECT_THAT(told, testing::Pointwise(testing::DoubleNear(2), parts));
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COLOR_CAL_ABS_OVERRIDE>(wide, {.enable = 0}) && run());
+    EXPECT_EQ(told, before);
 }
 
 TEST_F(ColourCommands, RandomPayloadsStopNeitherTheFirmwareNorItsFrames) {
