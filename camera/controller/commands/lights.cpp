@@ -10,13 +10,15 @@ namespace camera {
 
 namespace {
 
-/// Focus has to know whether the scene is lit by us.
+/// Focus has to know whether the scene is lit by us. The rear cameras share the torch, and no other
+/// camera's light is one.
 int focus_light_tell(BaseCall& call, bool on, int rc) {
-    call.channel.hAF->PropertyWrite(call.channel.id, property::lit_by_torch, on, PELLUM_FOR_EVER);
+    const sDSCChannelInfo& it = call.channel;
+    if (is_rear(it.id)) it.hAF->PropertyWrite(it.id, property::lit_by_torch, on, PELLUM_FOR_EVER);
     return rc;
 }
 int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {
-    return focus_light_tell(call, true,
+    return focus_light_tell(call, level.value != 0,
                             call.channel.hIC->LEDTorchSet(call.channel.id, level.value));
 }
 int torch_off(BaseCall& call) {

@@ -259,8 +259,16 @@ TEST_F(Commands, TheTorchIsOfTheCameraThatHasLitItLast) {
     const auto torch = system.cameras.flash(0).torch();
     EXPECT_GT(torch.cool + torch.warm, 0);
     EXPECT_EQ(read(0x749), 1) << "focus goes on as if it were dark";
+    ASSERT_TRUE(camera.start(1 << front));
+    EXPECT_EQ(send(0x0602, {}, 64, front).status, done);
+    EXPECT_EQ(read(0x749), 1) << "that one has no torch";
     ASSERT_TRUE(other.stop());
     EXPECT_EQ(read(0x749), 0);
+
+    EXPECT_EQ(send(0x0603, words({1})).status, done);
+    EXPECT_EQ(read(0x749), 1);
+    EXPECT_EQ(send(0x0603, words({0})).status, done);
+    EXPECT_EQ(read(0x749), 0) << "no current, no light";
 }
 
 TEST_F(Commands, RegistersThatTheHostForcesUponASensorStaySoInTheNextSession) {
