@@ -2,7 +2,6 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/services/CPipelineDecimationService.h"
-#include "camera/controller/Cresk/tables.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/controller/base/layouts.h"
 #include "camera/devices/CSensorTuningParam.h"
@@ -124,12 +123,9 @@ void CDSControllerFiske::DecimationTableSelect(const Channel& chDescr) {
         std::find_if(std::begin(rate_classes), std::end(rate_classes) - 1,
                      [&](const auto& it) { return static_cast<float>(slowest >> 8) <= it.rate; });
     CPipelineDecimationService::instance->TableSelect(chosen->table, chosen->rate);
-    if (previewFrameRate != invalidFrameRate)
-        return PreviewThinningSet(slowest > previewFrameRate ? chosen->rate : 0);
-    // The host may have taken back a rate that this table still has.
-    const auto& usual = *std::ranges::find(camera::duty_cycles[chosen->table], previewSlot,
-                                           &sDSCProcessingDutyCycleConfig::slot);
-    PipelineDutyCyclControlInit({&usual, 1}, static_cast<int>(chosen->table));
+    // Also without one of the host's: it may have taken back one that this table still has.
+    const bool isThinned = previewFrameRate == invalidFrameRate || slowest > previewFrameRate;
+    PreviewThinningSet(isThinned ? chosen->rate : 0);
 }
 
 int CDSControllerFiske::FEStatPipeInit(std::size_t ch, CFEStat& stat) {

@@ -169,15 +169,18 @@ void CDSControllerBase::SetPreviewFrameRate(std::uint16_t rate) {
         return static_cast<float>(preview >> 8) < standardFrameRate;
     };
     const bool wasBelow = is_below(std::exchange(previewFrameRate, rate));
-    if (wasBelow || is_below(rate)) PreviewThinningSet(standardFrameRate);
+    if (wasBelow || is_below(rate) || rate == invalidFrameRate)
+        PreviewThinningSet(standardFrameRate);
 }
 
 /// A rate below one frame a second thins nothing out.
 void CDSControllerBase::PreviewThinningSet(float standardFrameRate, int table) {
+    constexpr std::uint32_t usual_rate = 60; // as in the tables
+    const std::uint32_t wanted =
+        previewFrameRate != invalidFrameRate ? previewFrameRate >> 8 : usual_rate;
     PELLUM_TRACE(debugLevel_, " previewFrameRate=%#x, standardFrameRate=%f", previewFrameRate,
                  static_cast<double>(standardFrameRate));
-    const auto period = camera::quotient(static_cast<std::uint32_t>(standardFrameRate),
-                                         static_cast<std::uint32_t>(previewFrameRate >> 8));
+    const auto period = camera::quotient(static_cast<std::uint32_t>(standardFrameRate), wanted);
     must(CPipelineDecimationService::instance->AddOrModifyOneConfig(previewSlot, 1,
                                                                     std::max(period, 1u), table));
 }

@@ -504,6 +504,14 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
         ASSERT_TRUE(stream.configure(small_configuration));
         EXPECT_EQ(period(), expected) << fps;
     }
+
+    // Back to a fast stream's usual one, with and without a new configuration.
+    ASSERT_TRUE(fast());
+    EXPECT_EQ(period(), 4);
+    for (const std::uint16_t fps : {10 << 8, 240 << 8, int{none}})
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = fps, .pool = CISP_POOL_YCC}));
+    EXPECT_EQ(period(), 4);
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
