@@ -34,6 +34,8 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {
     const bool group = dest.group || (msSyncActive && groupOneShotAF);
+    // All cameras share the switch: one beside a pair in step mustn't take that pair's focus apart.
+    if (!group && OthersRunInStep(dest.channel)) return 0;
     return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, AF_PROPERTY_MULTI_CAMERA,
                                                         group, PELLUM_FOR_EVER);
 }

@@ -822,6 +822,21 @@ TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasLeft) {
     }
 }
 
+TEST_F(LifeCycle, AFrontCamerasFocusLeavesTheRearPairsTogether) {
+    constexpr std::uint32_t focus_together = 0x072B;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
+    CameraStream first(camera, wide), other(camera, front);
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
+    ASSERT_TRUE(first.configure(0) && other.configure(0) && first.start() && other.start());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, focus_together, 1}));
+    for (const std::uint16_t ch : {front, wide}) {
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(ch, {.position = 100}));
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {{}, focus_together})->value,
+                  ch == front);
+    }
+}
+
 TEST_F(LifeCycle, ACameraThatHasStoppedIsNotInTheNextPairsGroup) {
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
     const auto enable = [&](std::uint16_t ch) {
