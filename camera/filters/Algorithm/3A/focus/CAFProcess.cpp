@@ -162,8 +162,12 @@ void CAFProcess::AwaitPhase(u64 since) {
 
 void CAFProcess::TakeRoles() {
     const bool master = meta.masterCam != 0, previewMaster = meta.masterCamPreview != 0;
-    if (u8& left = all.hold.frames; master && left != 0) left = Flashes() ? 1 : left - 1;
-    if (all.hold.requested) all.hold = {.frames = Hold::longest_wait};
+    // Frames of another camera that streams beside that one would end it too early.
+    const State& flashes = *all.state[all.hold.camera];
+    const State& lead = flashes.stream.wasMaster ? flashes : flashes.Paired();
+    const bool counts = &state == &lead || Rests(lead);
+    if (u8& left = all.hold.frames; counts && left != 0) left = Flashes() ? 1 : left - 1;
+    if (std::exchange(all.hold.requested, false)) all.hold.frames = Hold::longest_wait;
 
     const bool changed = !stream.firstFrame &&
                          (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);

@@ -269,7 +269,12 @@ constexpr camera::Property<State> properties[] = {
     {0x0732, CmdFocusMultiCamBehaviorSet, READ(all.multi.behavior)},
     {0x0733, BOTH(all.multi.reportBusy)},
     {0x0734, BOTH(all.switches.recordRegions)},
-    {camera::property::flash_hold, WRITE(all.hold.requested), nullptr},
+    {camera::property::flash_hold,
+     [](State& it, u32 value) {
+         it.all.hold.requested = value != 0;
+         it.all.hold.camera = it.channel;
+     },
+     nullptr},
     {camera::property::single_search, nullptr, read_any_one_shot},
     {0x0738, BOTH(all.multi.slaveFollows)},
     {0x0739, BOTH(all.switches.filterBank)},

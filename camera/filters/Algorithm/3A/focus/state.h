@@ -161,7 +161,8 @@ struct Hold {
     static constexpr u8 longest_wait = 10; ///< for the flash, whose exposure may have to settle
 
     bool requested = false;
-    u8 frames = 0; ///< that it lasts
+    std::size_t camera = 0; ///< that is to flash
+    u8 frames = 0;          ///< that it lasts, of that one or its leader
 };
 
 struct Cameras {

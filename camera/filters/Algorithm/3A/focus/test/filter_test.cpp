@@ -397,6 +397,29 @@ TEST_F(FocusFilter, NoSearchStartsWhileAFlashWaitsForItsExposure) {
     });
 }
 
+TEST_F(FocusFilter, OnlyFramesOfTheCameraThatIsToFlashCountForItsWait) {
+    run([] {
+        std::optional<AFCamera> front; // the filter uses its pipes to the end
+        const auto station = std::make_unique<AFStation>(3);
+        AFStation& it = *station;
+        front.emplace(*it.filter, 2);
+        keep_sharp(it, 100);
+        it.both = true; // side by side, not in step
+        it.write(0x736, 1);
+        it.filter->FocusNow(0, {.lock = 1, .id = 2});
+        const auto searches = [&] { return front->frame(), it.wide.busy(); };
+        EXPECT_EQ(it.frames_until(searches), 11u);
+
+        it.write(0x736, 1);
+        it.pass();
+        it.filter->ContinuousFocusEnable(2, true, AF_CONTINUOUS_ONE_SHOT);
+        it.filter->FocusNow(2, {.lock = 1, .id = 3});
+        for (int frame = 0; frame < 80; ++frame)
+            it.now += it.frame_time, front->frame();
+        EXPECT_FALSE(front->path.empty()) << "no flash comes from a camera that rests";
+    });
+}
+
 TEST_F(FocusFilter, AFlashsSearchAnswersAHintThatHasWaitedForIt) {
     with_station([](AFStation& it) {
         it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
