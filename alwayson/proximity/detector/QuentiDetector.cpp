@@ -211,6 +211,7 @@ bool QuentiDetector::detect(const Scan& scan) {
     take(scan);
     if (scan.mode == Mode::packet) {
         result.near = detectPacket();
+        result.hold = false; // it would keep the front end from being recalibrated
     } else if (scan.throttled) {
         if (scan.ambient > 200) holdOn();
         mark(detector_status::throttled);

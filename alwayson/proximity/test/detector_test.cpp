@@ -87,6 +87,16 @@ TEST_F(Detector, ThePacketDetectorHasHysteresis) {
     EXPECT_FALSE(result.near);
 }
 
+TEST_F(Detector, ThePacketModeEndsAHold) {
+    scan(13);
+    restartRequested = true;
+    ambient = 400;
+    scan(13);
+    EXPECT_TRUE(result.hold);
+    scan(13, 300, Mode::packet);
+    EXPECT_FALSE(result.hold);
+}
+
 TEST_F(Detector, BehindADirtyGlassAnObjectHasToComeCloser) {
     scan(200);
     for (const auto& [distance, is_near] :
