@@ -125,6 +125,7 @@ int CLensCtrlApsDrv::ApsActuatorSet(std::int16_t code) {
     const eLCAbsolutePositionSystemMode mode = RunMode();
     if (mode == LC_APS_MODE_CODE || mode == LC_APS_MODE_CODE_TOO || mode == LC_APS_MODE_HELD)
         CLensService::instance->SetApsRunMode(channel, LC_APS_MODE_CODE);
+    if (mode == LC_APS_MODE_HELD) RingingControl(true); // that mode had damped the lens by itself
     if (!HasApsOrGcol()) return no_aps;
     apsRawActuatorValue = code;
     isCodeDue_ = true;

@@ -222,6 +222,9 @@ TEST_F(FocusLoop, LeavesTheLensToTheChipsDampingWhicheverModeItHadBefore) {
             loop.ApsModeSet(LC_APS_MODE_OFF);
             EXPECT_TRUE(softens_steps()) << mode;
         }
+        loop.ApsModeSet(LC_APS_MODE_HELD);
+        loop.ApsActuatorSet(300); // ends that mode
+        EXPECT_TRUE(softens_steps());
     });
 }
 
