@@ -22,13 +22,20 @@ CFDDcnProcFiske::~CFDDcnProcFiske() {
 
 // --- the network ---------------------------------------------------------------------------------
 
-/// 0: it is ready now; 1: it was. -1: there is no accelerator; the next frame asks again.
+/// 0: it is ready now; 1: it was. -1: there is no accelerator, or no model for this device; the
+/// next frame asks again.
 int CFDDcnProcFiske::Enable() {
     Resource& it = *pRes;
     if (it.isEnabled && it.link.IsUp()) return 1;
     // What the link's end has left behind comes back first: it has the old memory's addresses.
     if (PostProcContextOutstanding() != 0 || !CNexoClient::inited[neural::link::endpoint])
         return -1;
+    // A host may ask for its other cameras' faces alone, but means these, too.
+    const SysPlatformId device = this_device(debugLevel_);
+    if (device < 2 || device > 12) {
+        PELLUM_WARNING(debugLevel_, "FD: the model isn't made for device %d", device);
+        return -1;
+    }
     Release();
     const std::uint64_t start = IspTimeCodeGet();
     if (it.link.Load() != 0) return -1;
@@ -46,10 +53,6 @@ int CFDDcnProcFiske::Enable() {
     for (FrameContext& ctx : it.ctxs)
         ctx.intermediate = scratch;
 
-    // The model isn't made for other devices.
-    const SysPlatformId device = this_device(debugLevel_);
-    PELLUM_CHECK_TEXT(ASSERT, "fwPlatformIsQ5xW59(fwPlatform) || (fwPlatformIsV9x(fwPlatform))",
-                      device >= 2 && device <= 12);
     const bool rc = it.postProcessor.start(fwDetectorFaceModel, pCb->oc, it.state,
                                            pCb->singleFrameMode, pCb->fovInForce, device);
     PELLUM_CHECK_TEXT(ASSERT, "FD post-proc faile to start", rc);

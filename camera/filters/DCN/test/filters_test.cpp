@@ -139,6 +139,15 @@ TEST_F(Detectors, WithoutTheAcceleratorNobodyWaits) {
     });
 }
 
+TEST_F(Detectors, ADeviceThatTheNetworkIsNotMadeForHasNoInfraredFaces) {
+    offer.platform = 162;
+    with_detectors([&] {
+        bind();
+        parts->faces.PropertyWrite(0, 0x1808, 1); // for the wide camera's faces, too
+        EXPECT_EQ(see({}).faces().header, 16u);
+    });
+}
+
 TEST_F(Detectors, AnAcceleratorThatNeverAnswersCostsEachFilterOneBlock) {
     with_detectors([&] {
         for (int round = 0; round < 2; ++round) {
