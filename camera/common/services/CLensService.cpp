@@ -256,6 +256,13 @@ void CLensService::ResetLenXY(std::size_t ch) {
     channels_[ch].xy.Reset();
 }
 
+void CLensService::ResetMeasured(std::size_t ch) {
+    PELLUM_CHECK(ASSERT, ch < std::size(channels_));
+    const CScopedLock guard(mutex);
+    channels_[ch].xy.Reset();
+    channels_[ch].aps.Reset();
+}
+
 void CLensService::SetOisNeutralPosition(float x, float y) {
     const CScopedLock guard(mutex);
     oisNeutral_[0] = x;

@@ -55,6 +55,8 @@ class CLensService final : public CObject, public Singleton<CLensService> {
     int GetAvgXYPos(std::size_t ch, std::uint64_t start, std::uint64_t end, float* x,
                     float* y) const;
     void ResetLenXY(std::size_t ch);
+    /// The lens is no longer where its sensors have seen it.
+    void ResetMeasured(std::size_t ch);
 
     int AddApsPos(std::size_t ch, const sApsPositionSample* apsZ);
     int GetApsPosByIndex(std::size_t ch, std::uint64_t index, sApsPositionSample* node) const;

@@ -105,6 +105,8 @@ void CLensCtrlDrv::Start(bool keepState) {
     oisReadState = apsReadState = ReadState::none;
     oisReadMissCount = apsReadMissCount = 0;
     const bool goesOn = ResetLens();
+    // Without a loop no sample would follow those from before.
+    if (CLensService::instance != nullptr) CLensService::instance->ResetMeasured(channel);
     ApsStart(keepState || goesOn);
     if (IsLooped(RunMode())) TellPosition();
     OisStart();

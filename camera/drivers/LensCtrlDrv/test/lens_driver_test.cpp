@@ -145,6 +145,20 @@ TEST_F(LensDriver, GivesEachFrameItsSamples) {
         frame(it, block);
         ASSERT_NE(log.count, 0);
         EXPECT_GT(log.entries[0].timeCode.value(), stop);
+
+        // Nor is the lens where a loop has held it, which is off by now.
+        float x = 0, y = 0;
+        sApsPositionSample place;
+        const auto known = [&] {
+            return std::pair(it.service.GetLatestXY(0, &x, &y) == 0,
+                             it.service.GetLatestApsPos(0, &place) == 0);
+        };
+        EXPECT_EQ(known(), std::pair(true, true));
+        it.loops.ApsModeSet(LC_APS_MODE_OFF);
+        it.loops.Stop();
+        it.loops.Start(false);
+        run(it, 50);
+        EXPECT_EQ(known(), std::pair(false, false));
     });
 }
 
