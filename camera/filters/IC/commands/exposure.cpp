@@ -161,7 +161,7 @@ void CImageCaptureAbrin::PendingLightEnd() {
         std::memcpy(waiting.arguments + mode, &dark, sizeof(dark));
         if (!IsCapturing()) waiting.handler = late.run;
     }
-    exposure.lightIsHosts = false;
+    exposure.lightIsHosts = exposure.lightIsNew = false;
 
     // A restart applies them all, and the projector goes out behind it.
     if (IsBeingProgrammed() && startArguments.restart) return;

@@ -267,8 +267,9 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
 void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, u16 flags) {
     SaveEitParams(saved, currSetting->ae, flags);
     PendingExposureTake(saved);
-    // It may have been put out since, and what its host has put out is still in the record.
-    const bool isOut = hProjector != nullptr && hProjector->IsPutOut();
+    // It may have been put out since. What its host has put out is still in the record, unless
+    // light has been ordered anew.
+    const bool isOut = hProjector != nullptr && hProjector->IsPutOut() && !exposure.lightIsNew;
     saved.ir.pattern = isOut ? STROBE_TYPE_NONE : saved.strobePattern;
 }
 

@@ -223,7 +223,8 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.written = {};
     exposure.unsent.reset();
     exposure.irFrameAlone.reset();
-    exposure.slipped = exposure.irBracketing = exposure.burstEnds = exposure.lightIsHosts = false;
+    exposure.slipped = exposure.irBracketing = exposure.burstEnds = false;
+    exposure.lightIsHosts = exposure.lightIsNew = false;
 }
 
 void CImageCaptureAbrin::SensorPowerOn() {

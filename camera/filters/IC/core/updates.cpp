@@ -190,6 +190,7 @@ void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
         meta.request &= ~AE_REQUEST_PROJECTOR;
         before(plan.projector).projector = {{}, ae.exposure, meta.infrared};
         exposure.lightIsHosts = false;
+        exposure.lightIsNew |= meta.infrared.pattern != 0 && !ae.bracketingCapture;
     } else if (writes & AE_REQUEST_PROJECTOR) {
         meta.projector = ae.irFrameRecords[0];
         before(plan.projector).projector = {meta.projector, ae.exposure, {}};

@@ -484,27 +484,36 @@ TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     });
 }
 
-/// Nor does a burst bring light back that has been put out.
+/// Nor does a burst bring light back that has been put out, unless it has been ordered anew.
 TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
-    constexpr std::uint8_t dots = 5;
+    constexpr std::uint8_t dots = 5, others = 4;
     lit({dark}, [&] {
         Results results(*camera);
         static sAEMetaDataExt light, burst;
-        const std::function<void()> ends[] = {
-            [&] { results.say({capture_message::darkness}); },
-            [&] { camera->filter.LEDTurnOff(0); },
-            [&] { camera->filter.LEDTurnOff(0), after(*camera, 8); },
+        const auto order = [&](std::uint8_t pattern) {
+            light.ir.pattern = pattern;
+            ++light.counter;
+            results.post(light);
         };
-        for (const auto& end : ends) {
+        const struct {
+            std::function<void()> end;
+            unsigned pulses; ///< in four frames behind the burst
+        } cases[] = {
+            {[&] { results.say({capture_message::darkness}); }, 0},
+            {[&] { camera->filter.LEDTurnOff(0); }, 0},
+            {[&] { camera->filter.LEDTurnOff(0), after(*camera, 8); }, 0},
+            {[&] { camera->filter.LEDTurnOff(0), order(others); }, 4},
+            {[&] { order(others), camera->filter.LEDTurnOff(0); }, 0},
+        };
+        for (const auto& [end, expected] : cases) {
             const unsigned before = model.laser.pulses;
             camera->filter.LEDTorchSet(0, 1);
             static_cast<sAEMetaData&>(light) = camera->Next()->ae;
             light.updateFlags = AE_REQUEST_INFRARED;
-            light.ir.pattern = dots;
-            ++light.counter;
-            results.post(light);
+            order(dots);
             after(*camera, 8);
             EXPECT_GT(model.laser.pulses, before);
+            end();
             burst.bracketingCapture = burst.bracketFrameCount = 1;
             burst.bracketMode = AE_BRACKET_MODE_IR_PROBE_PAIRS;
             burst.counter = static_cast<std::uint16_t>(light.counter + 1);
@@ -513,12 +522,11 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
             frame.exposure = light.exposure;
             frame.analogGain = frame.digitalGain = 0x100;
             frame.firstBracket = frame.lastBracket = 1;
-            end();
             results.post(burst);
             after(*camera, 12);
             const unsigned pulses = model.laser.pulses;
             after(*camera, 4);
-            EXPECT_EQ(model.laser.pulses, pulses) << &end - ends;
+            EXPECT_EQ(model.laser.pulses - pulses, expected);
         }
     });
 }
