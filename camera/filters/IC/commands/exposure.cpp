@@ -314,6 +314,7 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
         start.hostFrameRate = rate;
         start.rateByHand = 0;
     }
+    start.hostAnalogGain = ic::none16; // or one from before would begin the next stream
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN;
     if (mode != nullptr) {

@@ -156,6 +156,18 @@ TEST_F(Exposure, AnAnalogGainAtRestIsTheWholeGainOfTheFirstFrame) {
     });
 }
 
+TEST_F(Exposure, AnAnalogGainEndsWithTheNextWholeExposure) {
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        camera.filter.ManualAnalogGainSet(0, 0x400, true);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        EXPECT_EQ(after(camera, 6)->ae.gainAnalog, 0x100);
+        camera.Stop();
+        camera.Start();
+        EXPECT_EQ(camera.Next()->ae.gainAnalog, 0x100) << "in the next stream";
+    });
+}
+
 TEST_F(Exposure, AManualRateOnlyRisesUnlessTheHostInsists) {
     constexpr eCICManualFrameRateMode raise{0}, set{1};
     with_camera([&](RawCamera& camera) {
