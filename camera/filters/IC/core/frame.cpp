@@ -237,6 +237,8 @@ void CImageCaptureAbrin::OneFrameDone() {
         SifCompressedSizeProcess(pHostMetaDataBuf.get());
     }
     BuffersRelease();
+    // The next frame gets the record of one that isn't sent.
+    if (mode == STREAMING_MODE_SIF_DMA && !frameSent) camera::renew(*currSetting);
     if (hProjector != nullptr) {
         sProjectorMeta& next = currSetting->projector;
         next.status = hProjector->SkipsNext();

@@ -382,33 +382,38 @@ TEST_F(Exposure, AUnifiedBracketHasItsFrameTypesWhateverIsOrderedMeanwhile) {
     });
 }
 
-/// It waits for that in a mode that is made for stills.
-TEST_F(Exposure, TheStabiliserHearsOfABurstsEndThoughItsLastFrameFindsNoBuffer) {
+/// The stabiliser waits for that in a mode that is made for stills, and a preview would get the
+/// look of the burst.
+TEST_F(Exposure, ABurstIsOverThoughItsLastFrameFindsNoBuffer) {
     with_camera(
         [&](RawCamera& camera) {
             Results results(camera);
             Tap lens(camera, CIC_OUTPUT_LC);
             const auto ends = [&] {
-                camera.Next();
+                EXPECT_EQ(camera.Next()->ae.bracketMode, AE_BRACKET_MODE_NONE);
                 const RawCamera::Frame told = RawCamera::Take(lens.pipe, 0);
                 return told && told->lens.oisModeSwitch != 0;
             };
             camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
-            camera.Start();
-            std::vector<RawCamera::Frame> held;
-            while (held.size() < RawCamera::rawBuffers)
-                held.push_back(camera.Next()), RawCamera::Take(lens.pipe, 0);
             static sAEMetaDataExt bracket = {};
             bracket.bracketingCapture = bracket.bracketFrameCount = 1;
             EITUpdateParams& frame = bracket.pair.masterFrames[0];
             frame.request = AE_REQUEST_EXPOSURE;
             frame.exposure = 1000;
             frame.firstBracket = frame.lastBracket = 1;
-            results.post(bracket);
-            pellum::port::sleep(400);
-            held.clear();
-            EXPECT_TRUE(ends());
-            EXPECT_FALSE(ends());
+            for (const eStreamingMode mode : {STREAMING_MODE_DMA, STREAMING_MODE_SIF_DMA}) {
+                camera.Start(mode);
+                std::vector<RawCamera::Frame> held;
+                while (held.size() < RawCamera::rawBuffers)
+                    held.push_back(camera.Next()), RawCamera::Take(lens.pipe, 0);
+                results.post(bracket);
+                pellum::port::sleep(400);
+                held.clear();
+                EXPECT_TRUE(ends());
+                EXPECT_FALSE(ends());
+                camera.Stop();
+                lens.pipe.Drop();
+            }
         },
         new_lens);
 }
