@@ -316,12 +316,11 @@ void CDSControllerCresk::MasterExposureHold(const Channel& chDescr) {
     decimation.AddOrModifyOneConfig(exposure_slot, pattern, period);
 }
 
-/// What the host has set by hand is for streams whose exposure isn't automatic. An infrared camera
-/// keeps its time, for which the projector shines.
+/// What the host has set by hand is for streams whose exposure isn't automatic.
 void CDSControllerCresk::ManualExposureForget(const Channel& chDescr) {
     constexpr std::uint32_t no_time = ~0u;
     constexpr std::uint16_t no_gain = 0xFFFF;
-    if (chDescr.ExposureIsAutomatic() && chDescr.id != IR_CAM_CH)
+    if (chDescr.ExposureIsAutomatic())
         chDescr.hIC->ManualExposureGainSet(chDescr.id, no_time, no_gain, no_gain, no_gain, 0, 0,
                                            true);
 }

@@ -222,6 +222,16 @@ TEST_F(ObedientProjector, LeavesTheExposureAloneWhileItsProgrammeIsOff) {
     }
 }
 
+TEST_F(ObedientProjector, HasNoSlowFramesFromAnExposureByHandWhenThatIsAutomaticAgain) {
+    constexpr std::uint32_t slow = 10 << 8; // frames a second
+    unsigned frames = 0;
+    ASSERT_TRUE(depth.stop() && tell<CISP_CMD_CH_AE_STOP>() &&
+                tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>({.time = 1000, .frameRate = slow}) &&
+                tell<CISP_CMD_CH_AE_START>() && depth.start([&](const auto&) { ++frames; }));
+    pass(200);
+    EXPECT_GT(frames, 3u);
+}
+
 /// The sensor's exposure is the pulse, and its driver knows nothing of such a write.
 TEST_F(ObedientProjector, StaysDarkUnderASensorThatItsHostHasWrittenTo) {
     constexpr unsigned a_while = 300; // milliseconds

@@ -292,7 +292,8 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
     if (TakesExposures()) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
     exposure.aeUpdateQueue.UpdateFlush(); // or what was set before would follow it
     exposure.lightIsHosts = false;
-    start.hostExposureTime = time;
+    // An infrared camera keeps its time, for which the projector shines.
+    if (time != ic::none32 || !IsInfrared()) start.hostExposureTime = time;
     start.hostAnalogGain = gA;
     start.hostSensorDigitalGain = gDS;
     start.hostDigitalGain = gD;
