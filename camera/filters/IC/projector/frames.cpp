@@ -175,7 +175,8 @@ void CProjectorControl::Standby(bool keepPower) {
 void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme) {
     const bool played = enabled_ && HostPlays(), ends = programme == 0 || programme == programme_;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
-    const bool shines = (mode.low.current | mode.high.current | mode.flood.current) != 0;
+    const bool shines = std::ranges::any_of(ProjectorMode::pulses,
+                                            [&](auto pulse) { return (mode.*pulse).current != 0; });
     exposedByHost_ = isHosts;
     putOut_ &= !lit || (isHosts && !shines); // what "off" has darkened comes all the same
     // PROJECTOR_ON alone brings no old one back.
