@@ -50,6 +50,9 @@ void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u3
                                          meta.blackLevelRangeGain);
     ae.gainFactor32 = host.gainFactor32;
     ae.ev0Ratio = static_cast<ic::u16>(std::clamp<ic::u32>(host.ev0Ratio, 256, 6 * 256 - 1));
+    ae.exposureBias = host.exposureBias;
+    const bool locked = host.aeMode == AE_MODE_EV_LOCK && host.aeLockEITRatio != 0;
+    ae.aeLockRatio = locked ? ic::gain16(65536 / host.aeLockEITRatio) : ic::u16{0};
     ae.luxLevel = ic::gain16(host.luxLevel);
     ae.brightness = host.brightness;
     ae.sceneBrightness = host.sceneBrightness;

@@ -511,6 +511,10 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             std::ranges::copy(std::array{7000, 4096, 9000}, colours.awbGains);
             std::ranges::copy(std::array{8192, 4096, 6000}, colours.wbGains);
             taken.block().section<sCIspMetaDataSharedAF>()->windowScores[15] = 1ull << 40;
+            auto& exposure = *taken.block().section<sCIspMetaDataSharedAE>();
+            exposure.exposureBias = 64;
+            exposure.aeMode = AE_MODE_EV_LOCK;
+            exposure.aeLockEITRatio = 512;
             const pellumMsg message = pellumMsgOfBuffers(
                 0, std::array<CBuffer*, 3>{taken.raw.get(), taken.host.get()}, taken.info);
             back.Post(&message, 0);
@@ -529,6 +533,8 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             EXPECT_THAT(again->awb.wbGains, testing::ElementsAre(7000, 4096, 4096, 9000));
             EXPECT_THAT(again->awb.normGains, testing::ElementsAre(4096, 2048, 2048, 3000));
             EXPECT_EQ(again->af.windowScores[15], 1ll << 40);
+            EXPECT_EQ(again->ae.exposureBias, 64);
+            EXPECT_EQ(again->ae.aeLockRatio, 128);
         }
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_TRUE(camera.PoolsAreFull());
