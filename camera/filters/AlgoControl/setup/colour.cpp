@@ -95,14 +95,11 @@ void FrameSetup::ToneCurveSetup() {
                   d.channel, meta.frameCount, noi.toneCurveFrame, ae.bracketingCapture,
                   ae.bracketMode, noi.bSqrtToneCurve, noi.bUseLtmRgbGTC);
     if (drv.hClrDrv.IsGammaBypass()) return;
-    const auto* const recorded = Recorded(hostRgb);
-    if (recorded != nullptr)
+    if (const auto* const recorded = Recorded(hostRgb))
         std::ranges::copy(recorded->toneCurve, drv.sceneCurve.begin());
     else
         drv.sceneCurve = ToneCurveChoose();
-    const bool root =
-        tuning.bSqrtToneCurveCurr && (recorded == nullptr || recorded->sqrtToneCurve != 0);
-    const ToneCurve& wanted = root ? sqrtToneCurve : drv.sceneCurve;
+    const ToneCurve& wanted = tuning.bSqrtToneCurveCurr ? sqrtToneCurve : drv.sceneCurve;
     // A table that stays as it is isn't sent to the hardware again.
     if (drv.toneCurve == wanted) return;
     drv.toneCurve = wanted;

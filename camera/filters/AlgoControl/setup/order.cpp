@@ -60,6 +60,9 @@ void FrameSetup::Run() {
     d.paramVision.bPDEWarpActive = false;
     bes.warperM3BufWords = 0;
     bes.pyramid.bPyramidEn = false;
+    // The scene's curve and tones belong together, and a frame that comes back brings them.
+    if (const auto* const recorded = Recorded(hostRgb))
+        tuning.bSqrtToneCurveCurr &= recorded->sqrtToneCurve != 0;
     MiscSetup();
     PairExposureSet();
     const u32 groups = GroupsChoose();

@@ -882,6 +882,43 @@ TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMad
     });
 }
 
+/// The host may have wanted it with the square root and straight tones, to merge it with others.
+TEST_F(AlgoPictures, APhotographThatComesBackHasTheTonesThatItHad) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.LTMMetaDataConfig(0, true);
+        channel.algo.SetMetaDataRequired(0, eCIspMetaDataUseCase{1}, CISP_META_DATA_LTM_LUTS, true);
+        channel.algo.PropertyWrite(0, property::reprocess_as_still, 1);
+        for (const bool matrices : {false, true}) {
+            channel.Give(CALGOCONTROL_INPUT_LTM, [=](void* data) {
+                tables_for(0)(data);
+                auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
+                tables.meta.exposureRatio = 2;
+                tables.meta.lutCcm = matrices;
+                for (std::size_t i = 0; i < tables.ltmGlobalLUT.size(); ++i)
+                    tables.ltmGlobalLUT[i] = std::uint16_t(i * 200);
+                const std::size_t row = tables.meta.stride / 2, cell = tables.meta.cell_entries();
+                for (std::size_t i = 0; i < std::size(tables.luts); ++i) {
+                    const std::size_t at = i % row % cell;
+                    const bool curve = at < LTM_CURVE_ENTRIES;
+                    tables.luts[i] = std::uint16_t(curve ? at * 1200 : 1500);
+                    tables.bracketLuts[i] =
+                        std::uint16_t(curve ? std::min<std::size_t>(at * 2048, 65535) : 1500);
+                }
+            });
+            for (const bool root : {true, false}) {
+                const auto columns = [](const Output& it) {
+                    return it.columns(AlgoChannel::width);
+                };
+                channel.algo.SqrtToneCurveEnable(0, root);
+                const Output original = channel.Process(colourful, FRAME_KIND_STILL);
+                channel.algo.SqrtToneCurveEnable(0, true);
+                EXPECT_EQ(columns(replay(channel, block_of(original)).at(0)), columns(original))
+                    << root << matrices;
+            }
+        }
+    });
+}
+
 /// It was exposed for longer than its master, whose tone tables it has.
 TEST_F(AlgoPictures, ASlavesFrameThatComesBackAloneIsAsBrightAsItWas) {
     with_pipeline([&](Pipeline& pipeline) {
