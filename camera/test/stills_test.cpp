@@ -549,6 +549,17 @@ TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
     EXPECT_TRUE(it.flash() && it.stream.stop());
 }
 
+/// Local tone mapping makes no tables without one for shading.
+TEST_F(Stills, AFlashDoesntNeedAShadingTable) {
+    system.board.scene().light.lux = 0.2f;
+    ASSERT_TRUE(camera.start(1 << wide) && it.stream.configure(binned, 528, 378) &&
+                it.stream.set_output(it.stream.still, 528, 378) && it.stream.start(14) &&
+                camera.ask<CISP_CMD_CH_LTM_START>(wide) && it.stream.wait_for_pictures(10));
+    EXPECT_TRUE(it.flash());
+    EXPECT_LE(it.shots.back().frame, it.stills().at(0).frame + 2);
+    EXPECT_TRUE(it.stream.stop());
+}
+
 TEST_F(Stills, AFlashThatFocusesFirstAndRemovesRedEyesGivesTwo) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(it.flash(true, true));

@@ -123,7 +123,7 @@ struct CAlgoControl::Machine {
         if (complete)
             Complete(h, d, frame);
         else if (last_step)
-            NextPassSet(h, d);
+            NextPassSet(h, d, frame);
 
         // Nobody can allow a step while a command waits for the frame's end.
         if (!steps_end && (d.goGiven || d.stepBudget != 0u)) {
@@ -137,10 +137,12 @@ struct CAlgoControl::Machine {
         }
     }
 
-    static void NextPassSet(CAlgoControl& h, Descr& d) {
+    static void NextPassSet(CAlgoControl& h, Descr& d, const Frame& frame) {
         MultiPassInfo& info = d.currMultiPassInfo;
-        // No tables come of a pass that has measured no tones.
-        if (info.passId == 1 && !d.dmaEnable[DMA_THUMBNAIL]) h.PassDataForgo(d, PASS_DATA_LTM);
+        // No tables come of a pass that has measured no tones, nor of a frame without shading.
+        const bool tonesCome =
+            d.dmaEnable[DMA_THUMBNAIL] && frame.buffer(CIC_BUFFER_LSC) != nullptr;
+        if (info.passId == 1 && !tonesCome) h.PassDataForgo(d, PASS_DATA_LTM);
         // Without a curve from its histograms the flash needs no pass for them.
         const bool skips = d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) &&
                            !(info.dependency[3] & PASS_DATA_TONE_CURVE);

@@ -192,7 +192,9 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     CBuffer* const reference = kind == FRAME_KIND_STILL ? tones : nullptr;
     extra.bUseRefFrame = reference != nullptr;
     const HeldBuffer hues = meta.hr.on ? tables_.Take() : HeldBuffer();
-    Send({raw_.get(), buffer.get(), block.get(), hues.get(), shading,
+    // One too small for a table corrects nothing, but local tone mapping needs some shading.
+    CBuffer* const lens = shading != nullptr ? shading : buffer.get();
+    Send({raw_.get(), buffer.get(), block.get(), hues.get(), lens,
           output != nullptr ? output : raw_.get(), nullptr, meta.hr.on ? raw_.get() : nullptr,
           reference},
          extra);
