@@ -192,6 +192,12 @@ TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
                 set_zoom(0x800) && stream.stop() && stream.set_output(stream.preview, 528, 378));
     stream_as_told();
     EXPECT_TRUE(stream.stop());
+
+    // Behind a large second output the pyramid is made from that, in even halves.
+    ASSERT_TRUE(set_zoom(0x400) && stream.set_output(stream.preview, 528, 378) &&
+                stream.set_output(stream.second, 2030, 1526));
+    stream_as_told();
+    EXPECT_TRUE(stream.stop());
 }
 
 TEST_F(Odometry, TakesEverySecondFrameAlsoOfASlowedStream) {
