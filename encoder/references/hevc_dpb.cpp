@@ -72,6 +72,8 @@ std::uint32_t H265VideoEncoderDPB::ManageLrmeDPBBuffer(const H265ManageDPBBuffer
     std::uint64_t earlier = 0;
     std::uint64_t later = 0;
     for (const DPBEntry& entry : Entries()) {
+        // The search writes this frame's own picture over one that nobody refers to.
+        if (entry.reference_type != Short_term) continue;
         const bool candidate =
             entry.frameType == FRAME_TYPE_P || entry.frameType == FRAME_TYPE_IDR ||
             (entry.frameType == FRAME_TYPE_B_NON_REFERENCE && type == FRAME_TYPE_B);

@@ -187,7 +187,11 @@ TEST_F(Dpb, TheLowResolutionSearchTakesTheNearestPictures) {
     EXPECT_FALSE(found[0] || found[1]);
     const std::uint32_t frame40 = code(40, FRAME_TYPE_P);
     EXPECT_EQ(picture.l0.lowResolution[0], lowResolution(0));
-    code(150, FRAME_TYPE_P);
+    update.nonReferenceRequest = 1;
+    const std::uint32_t frame45 = code(45, FRAME_TYPE_P);
+    update.nonReferenceRequest = 0;
+    EXPECT_EQ(code(150, FRAME_TYPE_P), frame45) << "nobody refers to it";
+    EXPECT_EQ(picture.l0.lowResolution[0], frame40);
     code(50, FRAME_TYPE_B);
     EXPECT_TRUE(found[0]);
     EXPECT_FALSE(found[1]) << "100 frames ahead is too far";
