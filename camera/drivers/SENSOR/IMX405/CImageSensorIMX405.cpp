@@ -197,15 +197,19 @@ int CImageSensorIMX405::FullLinkTraining() {
 int CImageSensorIMX405::LinkRateSet(unsigned long value) {
     constexpr std::uint16_t stay_awake = 0xFFFF;
     const auto wanted = static_cast<std::uint16_t>(value);
+    const auto change = [this](std::uint16_t index) {
+        if (isStreaming_) Queue({link_rate(link_.rates[index]), link_update(1)});
+    };
     if (value < mipiFreqConfigTot_) {
         alpm_ = true;
         if (wanted != mipiFreqConfig_) {
-            if (isStreaming_) Queue({link_rate(link_.rates[value]), link_update(1)});
+            change(wanted);
             mipiFreqConfig_ = wanted;
             linkRateOverride_ = 0;
         }
     } else if (wanted == stay_awake) {
         alpm_ = false;
+        if (linkRateOverride_ != 0) change(mipiFreqConfig_);
         linkRateOverride_ = 0;
     } else {
         if (value < firstRateCode) return 1;

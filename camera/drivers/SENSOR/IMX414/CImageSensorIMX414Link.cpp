@@ -25,6 +25,7 @@ int CImageSensorIMX414::LinkRateSet(unsigned long value) {
         linkRateOverride_ = 0;
     } else if ((value & stay_awake) == stay_awake) {
         alpm_ = false;
+        if (linkRateOverride_ != 0) change(link_.rates[mipiFreqConfig_]);
         linkRateOverride_ = 0;
     } else if (value >= firstRateCode) {
         PrintOverride(value);

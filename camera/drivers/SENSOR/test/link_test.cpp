@@ -186,6 +186,20 @@ TEST_F(SensorLink, TheIMX353sLinkStaysAwakeUntilARateIsChosen) {
     });
 }
 
+TEST_F(SensorLink, ALinkThatIsToldToStayAwakeGoesBackToTheTablesRate) {
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx405, &chip::imx414, &chip::imx514}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            stream(0);
+            const std::uint64_t usual = next_frame().signal.bits_a_second;
+            for (const unsigned request : {31500, 0xFFFF})
+                EXPECT_EQ(sensor->MipiFreqConfigSet(request), 0);
+            EXPECT_EQ(next_frame().signal.bits_a_second, usual);
+        }
+    });
+}
+
 TEST_F(SensorLink, TheIMX403HasItsRatesAlsoWhileTheLinkStaysAwake) {
     with_bus([&] {
         attach(chip::imx403);
