@@ -58,6 +58,7 @@ struct sUpdateRow {
         std::optional<ProjectorMode> mode;
         std::uint32_t exposure;
         Infrared infrared;
+        std::uint32_t programme = 0; ///< as in sAEMetaDataExt
     };
     /// A row without one is for a falling edge, and is used once.
     struct Tag {

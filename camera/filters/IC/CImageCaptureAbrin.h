@@ -514,7 +514,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode);
     void CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag);
     void ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
-                             const ProjectorMode* mode);
+                             const ProjectorMode* mode, u32 programme = 0);
     void WaitingExposureFit();
     void HdrRatioSet(u16 ratio);
     bool ManualUpdateAllowed(const char* name);

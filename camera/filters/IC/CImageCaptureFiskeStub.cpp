@@ -124,8 +124,9 @@ void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool forc
         // A burst may drop it, and what shines must not outlast an order to go dark.
         if (ae.updateFlags & anyLight) exposure.lightIsHosts = false;
         const ProjectorMode mode = deferredAE.irFrameRecords[0]; // or a pattern in its place
+        const u32 programme = deferredAE.programme;
         deferredAE = ae;
-        if (light != 0) deferredAE.irFrameRecords[0] = mode;
+        if (light != 0) deferredAE.irFrameRecords[0] = mode, deferredAE.programme = programme;
         deferredAE.exposure = merged.exposure.exposure;
         deferredAE.vFrameSize = merged.frameLength.v;
         deferredAE.gainAnalog = merged.gain.gA;
@@ -145,8 +146,7 @@ void CImageCaptureFiskeStub::PendingExposureTake(sAEMetaData& ae) {
 
 void CImageCaptureFiskeStub::PendingLightEnd() {
     CImageCaptureFiske::PendingLightEnd();
-    ProjectorMode& mode = deferredAE.irFrameRecords[0]; // or a pattern in its place
-    mode = deferredAE.updateFlags & AE_REQUEST_PROJECTOR ? ic::unlit(mode) : ProjectorMode{};
+    deferredAE.irFrameRecords[0] = {}; // or a pattern in its place
 }
 
 void CImageCaptureFiskeStub::DeferredApply() {

@@ -100,7 +100,8 @@ struct sAEMetaDataExt : sAEMetaData {
         /// With AE_REQUEST_PROJECTOR: the result's own, then one for each frame of a bracket.
         ProjectorMode irFrameRecords[1 + AE_BRACKETING_CAPTURE_MAX];
     };
-    std::uint8_t free[8008 - sizeof(sAEMetaData) - 8 - sizeof(multi) - sizeof(irFrameRecords)];
+    std::uint32_t programme; ///< the latest of the host's that this light ends; 0: any
+    std::uint8_t free[8004 - sizeof(sAEMetaData) - 8 - sizeof(multi) - sizeof(irFrameRecords)];
 };
 using sAEMetaDataIR = sAEMetaDataExt;
 static_assert(sizeof(sAEMetaDataExt) == 8008 && std::is_trivial_v<sAEMetaDataExt>);

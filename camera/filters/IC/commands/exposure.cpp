@@ -4,8 +4,10 @@
 
 namespace {
 
-/// With the mode itself, so that it can wait for a frame's end.
-constexpr ic_command::Command<ic::u32, ic::u16, ic::u16, ic::u16, ic::u32, ic::u32, ProjectorMode>
+/// With the mode itself, so that it can wait for a frame's end, and the number of the programme
+/// that it follows: one that comes while it waits is the later order.
+constexpr ic_command::Command<ic::u32, ic::u16, ic::u16, ic::u16, ic::u32, ic::u32, ProjectorMode,
+                              ic::u32>
     projector_exposure{ic_command::ManualExposureGainProjectorSet.opcode};
 
 constexpr auto positive = [](ic::IC& ic, auto value) {
@@ -22,10 +24,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
     using ic::IC, ic::Method, ic::now, ic::queued;
     static constexpr ic::CommandRow withProjector = queued(
         projector_exposure,
-        [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
-           const ProjectorMode& mode) {
+        [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag, const ProjectorMode& mode,
+           u32 programme) {
             ic.start.hostExposureTime = time;
-            ic.ManualExposureEnque(time, gA, gDS, gD, rate, tag, &mode);
+            ic.ManualExposureEnque(time, gA, gDS, gD, rate, tag, &mode, programme);
         },
         exposable);
     static constexpr ic::CommandRow rows[] = {
@@ -62,11 +64,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
         queued(cmd::ManualExposureGainSet, Method<&IC::CmdExposureGainSet>{}, exposable),
         now(cmd::ManualExposureGainProjectorSet,
             [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag, ProjectorMode* mode) {
-                // A programme that comes while it waits is the later order.
-                ProjectorMode dated = *mode;
-                dated.index = ic.hProjector != nullptr ? ic.hProjector->Programme() : 0;
+                const u32 programme = ic.hProjector != nullptr ? ic.hProjector->Programme() : 0;
                 sCIOObjectCmd copy = projector_exposure.build(ic, {ic.channel, true}, time, gA, gDS,
-                                                              gD, rate, tag, dated);
+                                                              gD, rate, tag, *mode, programme);
                 ic.CmdProcessorCommon(withProjector, copy.message.command.arguments);
             }),
         now(cmd::SensorHdrRatioSet, Method<&IC::HdrRatioSet>{}),
@@ -157,8 +157,7 @@ void CImageCaptureAbrin::PendingLightEnd() {
     for (std::size_t i = 0; i < cmdQueue.Size(); ++i) {
         auto& waiting = cmdQueue.PeekByIndex(i)->entry.cmd;
         if (waiting.command != u64{projector_exposure.opcode}) continue;
-        const ProjectorMode dark = ic::unlit(camera::load<ProjectorMode>(waiting.arguments + mode));
-        std::memcpy(waiting.arguments + mode, &dark, sizeof(dark));
+        std::memset(waiting.arguments + mode, 0, sizeof(ProjectorMode));
         if (!IsCapturing()) waiting.handler = late.run;
     }
     exposure.lightIsHosts = exposure.lightIsNew = false;
@@ -171,7 +170,7 @@ void CImageCaptureAbrin::PendingLightEnd() {
         for (std::size_t row = queue->UpdateQueueSize(); row-- != 0;) {
             sUpdateRow& it = (*queue)[row];
             if (it.projector && !isBurst) {
-                if (it.projector->mode) it.projector->mode = ic::unlit(*it.projector->mode);
+                if (it.projector->mode) it.projector->mode.emplace();
                 it.projector->infrared.pattern = 0;
             }
             isBurst = it.meta && it.meta->bracketingCapture;
@@ -304,7 +303,7 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
 }
 
 void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
-                                             const ProjectorMode* mode) {
+                                             const ProjectorMode* mode, u32 programme) {
     PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureGainSet expT %d, agc 0x%x, ispG 0x%x, sDG 0x%x",
                    NameGet(), time, gA, gD, gDS);
     if (!ManualUpdateAllowed(mode ? "CmdExposureGainProjectorSet" : "CmdExposureGainSet") ||
@@ -321,6 +320,7 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
     if (mode != nullptr) {
         ae.updateFlags |= AE_REQUEST_PROJECTOR;
         ae.irFrameRecords[0] = *mode;
+        ae.programme = programme;
     }
     ae.exposure = std::max(ExposureOf(time), 1u);
     ae.gainAnalog = gA;

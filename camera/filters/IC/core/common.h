@@ -125,13 +125,6 @@ constexpr std::optional<u32> ProjectorModeConvert(u32 type) {
     return static_cast<u32>(modes[type]);
 }
 
-/// It still ends no programme that is newer than the order was.
-inline ProjectorMode unlit(const ProjectorMode& mode) {
-    ProjectorMode dark = {};
-    dark.index = mode.index;
-    return dark;
-}
-
 /// Tells a frame's record what the projector gives it.
 inline void pattern_describe(sMetaData& meta, u32 type) {
     meta.ae.strobePattern = type;

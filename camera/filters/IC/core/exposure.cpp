@@ -245,7 +245,6 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
             ae.exposure = std::min(ae.exposure, ExposureOf(longest));
     } else if (from.request & AE_REQUEST_PROJECTOR) {
         ae.irFrameRecords[0] = result.irFrameRecords[1 + frame];
-        ae.irFrameRecords[0].index = 0; // no programme outlasts it
         ae.irFrameRecords[0].mode = MicrosecondsOf(ae.exposure);
     }
 }

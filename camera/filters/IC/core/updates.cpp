@@ -193,7 +193,7 @@ void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
         exposure.lightIsNew |= meta.infrared.pattern != 0 && !ae.bracketingCapture;
     } else if (writes & AE_REQUEST_PROJECTOR) {
         meta.projector = ae.irFrameRecords[0];
-        before(plan.projector).projector = {meta.projector, ae.exposure, {}};
+        before(plan.projector).projector = {meta.projector, ae.exposure, {}, ae.programme};
         exposure.lightIsHosts = !ae.bracketingCapture;
     }
     if (ae.updateFlags & AE_REQUEST_BRACKET_DROP) meta.request = 0;
@@ -360,7 +360,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow& row) {
     const sUpdateRow::Projector& unit = *row.projector;
     constexpr u32 usualLevel = 255, timedByExposure = 0x10000000;
     ProjectorMode& mode = currSetting->projector.mode;
-    const u32 time = MicrosecondsOf(unit.exposure), programme = unit.mode ? unit.mode->index : 0;
+    const u32 time = MicrosecondsOf(unit.exposure);
     if (unit.mode) {
         mode = *unit.mode;
         mode.attributes = timedByExposure;
@@ -378,7 +378,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow& row) {
     // The row may have brought the exposure of the frame behind this light's.
     hProjector->ArmForExposure(row.exposure ? row.exposure->exposure : unit.exposure,
                                unit.mode || unit.infrared.pattern != 0, unit.mode.has_value(),
-                               programme);
+                               unit.programme);
     if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 

@@ -674,11 +674,11 @@ TEST_F(Capture, CommandsMayWaitForATrigger) {
         EXPECT_EQ(after(camera, 3)->ae.gainAnalog, 0x400);
 
         auto mode = std::make_unique<ProjectorMode>(ProjectorMode{});
-        mode->high.current = 7;
+        mode->index = 7;
         camera.filter.ManualExposureGainProjectorSet(0, 5000, 0x100, 0x100, 0x100, 0, mode.get(), 0,
                                                      true);
         mode.reset();
-        EXPECT_EQ(after(camera, 4)->projector.mode.high.current, 7u);
+        EXPECT_EQ(after(camera, 4)->projector.mode.index, 7u);
 
         sCICNVStorageInfo storage;
         EXPECT_EQ(pair->CaptureFilterGet(1)->NVStorageInfoGet(&storage), 0); // it has no channel
