@@ -255,7 +255,10 @@ std::optional<std::int16_t> CAdaptiveLS2::determineALSprofile() {
     for (std::size_t i = 0; i < count; ++i)
         if (scores_[i] != 0 && (!best || scores_[i] < scores_[*best])) best = i;
     if (best) return std::int16_t(candidate(*best));
-    return chosen_ >= 0 ? std::optional(chosen_) : std::nullopt;
+    if (chosen_ >= 0) return chosen_;
+    // Only a choice changes the group, and this one has none to offer.
+    group_ = Group::plain;
+    return {};
 }
 
 void CAdaptiveLS2::Choose(std::int16_t profile) {

@@ -235,6 +235,18 @@ TEST_F(Shading, ABrightSceneHasProfilesOfItsOwnAndKeepsThemForAWhile) {
     }
 }
 
+TEST_F(Shading, ProfilesSentAgainInABrightSceneAreChosenFromEvenIfNoneIsForBrightOnes) {
+    const auto set = profiles();
+    set->brightLevel = level;
+    als.SetEnable(true, CISP_ALS_METHOD_PROFILES);
+    for (const int lamp : {2, 1}) {
+        ASSERT_TRUE(als.ProfileSet(*set));
+        for (int frame = 0; frame < 20; ++frame)
+            see(lamp);
+        EXPECT_EQ(state.als2.history[0], lamp);
+    }
+}
+
 TEST_F(Shading, TheProfileOfTheLampIsChosenAndGlidedTo) {
     als.SetEnable(true, CISP_ALS_METHOD_PROFILES);
     see(2), see(2); // scored with the built-in set, whose maps must not outlive it
