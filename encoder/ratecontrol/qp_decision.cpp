@@ -340,7 +340,8 @@ std::int32_t QpDecision::LowestUsefulQp() {
 /// Between two frames that the host must keep lie some that it may drop. Their QP rises with their
 /// distance, by more where the scene is simple.
 std::int32_t QpDecision::RaiseForDroppable(std::int32_t qp) {
-    if (s.frameRate <= s.baseFrameRate || s.temporalLayerCount != 0) return qp;
+    const bool hasDroppable = s.baseFrameRate != 0 && s.frameRate > s.baseFrameRate;
+    if (!hasDroppable || s.temporalLayerCount != 0) return qp;
     const std::uint32_t framesPassed =
         p.clock.HasTimestamps()
             ? arch::saturate<std::uint32_t>(

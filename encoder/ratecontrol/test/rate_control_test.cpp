@@ -539,6 +539,16 @@ TEST(RateControl, DroppableFramesAreCoarser) {
     }
 }
 
+TEST(RateControl, WithoutARateOfFramesToKeepNoneIsCoarser) {
+    sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+    params.baseFrameRate = NOT_GIVEN;
+    CodedStream expected(params);
+    params.baseFrameRate = 0;
+    CodedStream stream(params);
+    for (int frame = 0; frame < 100; ++frame)
+        EXPECT_EQ(stream.Code(), expected.Code()) << frame;
+}
+
 /// Which frames stand where in the decoded picture buffer: with B frames behind the next P frame,
 /// that one is the newest.
 TEST(RateControl, ReferencePatterns) {
