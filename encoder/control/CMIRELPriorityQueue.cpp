@@ -10,6 +10,10 @@ namespace {
 /// Both numbers count on beyond 2^32.
 bool isAfter(std::uint32_t a, std::uint32_t b) { return static_cast<std::int32_t>(a - b) > 0; }
 
+bool isOfSecondPass(void* record) {
+    return static_cast<EncodeCommand*>(record)->Picture().passSelector == PASS_SECOND;
+}
+
 } // namespace
 
 CMIRELPriorityQueue::CMIRELPriorityQueue() { encoderDebug("Create CMIRELPriorityQueue\n"); }
@@ -88,7 +92,7 @@ bool CMIRELPriorityQueue::Enqueue(std::uint32_t clientId, std::uint32_t arrival,
         encoderPrint("Client not found:%d\n", clientId);
         return false;
     }
-    CommandQueue& queue = client->queues[frameInfo ? frameInfo->plane : 0];
+    CommandQueue& queue = client->queues[frameInfo && isOfSecondPass(record)];
     if (queue.head - queue.tail == CommandQueue::kEntries) {
         encoderPrint("Enqueue failed: queue is full\n");
         return false;
@@ -181,7 +185,10 @@ bool CMIRELPriorityQueue::Complete(std::uint32_t clientId, std::uint32_t frameNu
                                    std::uint32_t plane) {
     Client* const client = Find(clientId);
     if (!client || plane >= MIREL_PLANES) return false;
-    client->queues[plane].Complete(frameNumber, false);
+    // H.264 has both passes in plane 0.
+    for (std::uint32_t pass = 0; pass < MIREL_PLANES; ++pass)
+        if (plane == (client->codec == MIREL_CODEC_HEVC ? pass : 0))
+            client->queues[pass].Complete(frameNumber, false);
     return true;
 }
 

@@ -60,8 +60,7 @@ struct PICMGMT_REGION {
 enum PassSelector : std::uint32_t {
     PASS_ONLY = 0,
     PASS_LOOK_AHEAD = 1,
-    PASS_SECOND =
-        2, // with the second set of references, and in the second queue of an H.265 client
+    PASS_SECOND = 2, ///< with the client's second set of references, and its second queue
 };
 
 /// What the pipe is programmed from: it comes with the host's encode command, the firmware

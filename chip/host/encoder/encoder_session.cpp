@@ -139,12 +139,14 @@ unsigned EncoderSession::frames_on_their_way() const {
 bool EncoderSession::finish() {
     const auto complete = [this](std::uint32_t plane) {
         sCMirelCmdComplete command{header(CMIREL_CMD_COMPLETE), order_.pictures() - 1, plane};
-        return status_of(host_.send(command)) == MIREL_STATUS_SUCCESS;
+        return host_.send(command);
     };
-    // A first pass ends before the rest of the second, which H.265 has in a plane of its own.
+    // A first pass ends before the rest of the second, which H.265 has in a plane of its own. H.264
+    // counts both in one plane, so that nobody may wait for an answer between them.
     const bool has_two_passes = settings_.look_ahead != 0;
-    return (!has_two_passes || complete(0)) && send(order_.rest()) &&
-           complete(has_two_passes && settings_.is_hevc());
+    if (has_two_passes) complete(0);
+    return send(order_.rest()) &&
+           status_of(complete(has_two_passes && settings_.is_hevc())) == MIREL_STATUS_SUCCESS;
 }
 
 std::uint32_t EncoderSession::flush() {

@@ -16,11 +16,12 @@ class PriorityQueue : public testing::Test {
     }
 
     bool send(std::uint32_t client, char type, std::uint32_t number, std::uint32_t level = 0,
-              std::uint32_t plane = 0) {
+              PassSelector pass = PASS_ONLY) {
         EncodeCommand& command = commands.emplace_back();
         command.Picture().sFrameInfo.frameNumber = number;
         command.Picture().sFrameInfo.frameType = type == 'B' ? FRAME_TYPE_B : FRAME_TYPE_P;
-        const CMIRELPriorityQueue::FrameInfo info = {.virtualTemporalId = level, .plane = plane};
+        command.Picture().passSelector = pass;
+        const CMIRELPriorityQueue::FrameInfo info = {.virtualTemporalId = level};
         return queue.Enqueue(client, arrival++, CMIREL_CMD_AVC_ENCODE, 0, &command, &info);
     }
 
@@ -80,9 +81,10 @@ TEST_F(PriorityQueue, PutsFramesIntoCodingOrder) {
     }
 }
 
-TEST_F(PriorityQueue, ACommandEndsTheWaitOfBothPlanes) {
+TEST_F(PriorityQueue, ACommandEndsTheWaitOfBothPasses) {
     add(1);
-    send(1, 'P', 0, 0, 1), send(1, 'B', 1, 0, 1), send(1, 'B', 2, 0, 1);
+    for (const std::uint32_t number : {0, 1, 2})
+        send(1, number ? 'B' : 'P', number, 0, PASS_SECOND);
     queue.Enqueue(1, arrival++, CMIREL_CMD_STOP, 0, nullptr, nullptr);
     EXPECT_EQ(served(), "P0 p2 B1 S");
 }
@@ -97,18 +99,18 @@ TEST_F(PriorityQueue, ServesByPriorityThenByArrivalAcrossItsWrap) {
 
 TEST_F(PriorityQueue, WhatIsNoFrameWaitsForMoreUrgentFramesAndForItsClients) {
     add(1, 7), add(2);
-    send(2, 'P', 1, 0, 1);
+    send(2, 'P', 1, 0, PASS_SECOND);
     queue.Enqueue(2, arrival++, CMIREL_CMD_STOP, 0, nullptr, nullptr);
     send(1, 'P', 0);
     EXPECT_EQ(served(), "P0 P1 S");
 }
 
-TEST_F(PriorityQueue, EachPlaneHolds64) {
+TEST_F(PriorityQueue, EachPassHolds64) {
     add(1);
     for (std::uint32_t number = 0; number < 64; ++number)
         ASSERT_TRUE(send(1, 'P', number));
     EXPECT_FALSE(send(1, 'P', 64));
-    EXPECT_TRUE(send(1, 'P', 64, 0, 1));
+    EXPECT_TRUE(send(1, 'P', 64, 0, PASS_SECOND));
 }
 
 } // namespace

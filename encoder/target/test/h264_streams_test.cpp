@@ -87,6 +87,8 @@ const StreamCase kStreamCases[] = {
     {"Search", [](auto& s) { s.search = true, s.b_frames = 1, s.rate_control = MIREL_RC_ON; }},
     {"NoOverlap", [](auto& s) { s.overlap = false; }},
     {"LookAhead", [](auto& s) { s.look_ahead = 3, s.rate_control = MIREL_RC_ON; }},
+    {"LookAheadWithBFrames", [](auto& s) {
+        s.look_ahead = 4, s.b_frames = 2, s.rate_control = MIREL_RC_ON; }},
     {"StaticAreas", lowerStaticAreas<1>},
     {"StaticAreasByTask", lowerStaticAreas<2>},
     {"ThreeSlices", [](auto& s) { s.slices = 3; }, 3},

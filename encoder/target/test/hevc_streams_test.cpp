@@ -74,6 +74,8 @@ const HevcCase kHevcCases[] = {
         s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.bGlobalMotion = 1; }; }},
     {"NoOverlap", [](auto& s) { s.overlap = false; }},
     {"LookAhead", [](auto& s) { s.look_ahead = 3, s.rate_control = MIREL_RC_ON; }},
+    {"LookAheadWithBFrames", [](auto& s) {
+        s.look_ahead = 4, s.b_frames = 2, s.rate_control = MIREL_RC_ON; }},
     {"QpModulation", modulateQp<1>},
     {"StaticAreasByTask", modulateQp<2>},
     {"ThreeSlices", [](auto& s) { s.slices = 3; }, 3},

@@ -68,7 +68,8 @@ chip::SessionSettings settings_of(std::uint32_t client, const std::string& chose
     std::istringstream words(chosen);
     for (std::string word; words >> word;)
         std::ranges::find(options, word, &Option::name)->choose(settings);
-    if (settings.look_ahead) settings.b_frames = 0; // they would wait for the second pass
+    // Of five frames on their way no more than four may wait, in both passes.
+    if (settings.look_ahead) settings.b_frames = std::min(settings.b_frames, 2u);
     return settings;
 }
 

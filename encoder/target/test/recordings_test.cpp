@@ -168,7 +168,8 @@ const chip::Event<Studio> events[] = {
                         .frame_rate = whole(rate),
                         .b_frames = whole(n[4]),
                         .references = 1 + whole(n[5])};
-         if (it.settings.b_frames == 0) it.settings.look_ahead = whole(n[6]);
+         // Of five frames on their way no more than four may wait, in both passes.
+         if (it.settings.b_frames <= 2) it.settings.look_ahead = whole(n[6]);
          it.settings.search = it.settings.look_ahead != 0;
          if (it.settings.is_hevc() && !it.settings.look_ahead)
              it.settings.temporal_layers = whole(n[7]);

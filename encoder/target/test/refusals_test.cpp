@@ -215,7 +215,7 @@ TEST_F(EncoderFirmware, ADecoderDoesNotMissAFrameThatFoundTooLittleRoom) {
 TEST_F(EncoderFirmware, FramesBehindALostOneAreRightOrRefused) {
     for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC})
         for (const auto& [b_frames, look_ahead, low_delay] :
-             {std::tuple{0u, 0u, 0u}, {2, 0, 0}, {0, 2, 0}, {0, 0, 1}}) {
+             {std::tuple{0u, 0u, 0u}, {2, 0, 0}, {0, 2, 0}, {2, 4, 0}, {0, 0, 1}}) {
             SCOPED_TRACE(testing::Message()
                          << codec << ", " << b_frames << ", " << look_ahead << ", " << low_delay);
             chip::SessionSettings settings = small();
