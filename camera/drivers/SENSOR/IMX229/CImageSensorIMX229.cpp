@@ -177,7 +177,7 @@ int CImageSensorIMX229::MipiFreqConfigSet(unsigned long index) {
 }
 
 unsigned int CImageSensorIMX229::MipiFreqGet(unsigned long index) {
-    if (!camera::board_traits().imx229_changes_rate || index >= mipiFreqConfigTot_) return 0;
+    if (index >= mipiFreqConfigTot_) return 0;
     return 6'000'000 * imx229::IMX229_V63x_MIPI_Freq[index].multiplier;
 }
 

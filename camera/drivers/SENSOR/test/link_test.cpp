@@ -147,6 +147,15 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
     });
 }
 
+/// Its receiver is set by the rate that it tells.
+TEST_F(SensorLink, TheIMX229TellsItsRateAlsoWhereItStaysTheSame) {
+    with_bus([&] {
+        attach(chip::imx229);
+        stream(0);
+        EXPECT_EQ(sensor->MipiFreqGet(0), next_frame().signal.bits_a_second);
+    });
+}
+
 TEST_F(SensorLink, AVD56G0WithANewRateMustBeConfiguredAgain) {
     with_bus([&] {
         attach(chip::vd56g0);
