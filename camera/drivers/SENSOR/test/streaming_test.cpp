@@ -186,7 +186,7 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
         {chip::imx356, 0, 100, 2}, // less than its fine integration
         {chip::imx356, 0, 100 * 4128 + 723, 98},
         {chip::imx303, 0, longest, 6384 - 14},
-        {chip::imx303, 7, longest, 3192 / 2 - 14},
+        {chip::imx303, 7, longest, 6384 / 2 - 14},
         {chip::imx314, 0, 0, 1},
         {chip::imx314, 0, longest, 2528 - 8},
         {chip::imx229, 2, longest, 1306},
