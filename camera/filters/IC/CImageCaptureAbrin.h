@@ -269,6 +269,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void FSMEventAckReadyMIPIError() { SensorInterfaceGo(); }
     void FSMRisingVsync();
     void ProcessAtSOF();
+    void HostBlockComplete();
     void OneFrameDone();
     void FrameDeliver(const HeldBuffer& metaData);
     void SplitPDDescribe(sMetaData& meta);

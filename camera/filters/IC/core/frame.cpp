@@ -205,19 +205,23 @@ void CImageCaptureAbrin::ProcessAtSOF() {
         PELLUM_ERROR(debugLevel_, "%s: Raw buffer unavailable!\n", NameGet());
 }
 
+/// Faults show only while the frame passes, so the host is told of them at its end.
+void CImageCaptureAbrin::HostBlockComplete() {
+    if (hProjector != nullptr) hProjector->FrameEnd();
+    auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>();
+    if (input == nullptr) return;
+    input->projectorState = HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
+    input->frameErrors = errors.frameWord;
+    // A projector's fault stays until the projector is reset.
+    const bool sticky = errors.frameWord & 0x80 && projector.errorWord & 1;
+    errors.frameWord &= sticky ? 0xA0 : 0;
+}
+
 void CImageCaptureAbrin::OneFrameDone() {
     CaptureRequestProcess();
     if (streams != ic::STREAM_IMAGE) SplitPDDescribe(*currSetting);
-    if (hProjector != nullptr) hProjector->FrameEnd();
+    HostBlockComplete();
     if (HasTofProjector()) hStrobe->NextPulse({});
-    if (auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>()) {
-        input->projectorState =
-            HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
-        input->frameErrors = errors.frameWord;
-        // A projector's fault stays until the projector is reset.
-        const bool sticky = errors.frameWord & 0x80 && projector.errorWord & 1;
-        errors.frameWord &= sticky ? 0xA0 : 0;
-    }
 
     const eStreamingMode mode = armedMode;
     if (pCapturedFrame) RawDMADisable();

@@ -64,6 +64,7 @@ void CImageCaptureAbrin::FSMStoppedOTF() {
 }
 
 void CImageCaptureAbrin::FSMStopStreaming() {
+    HostBlockComplete();
     if (armedMode == STREAMING_MODE_DMA && pCapturedFrame && pMetaDataBufPrev) {
         pMetaDataBufPrev.as<sMetaData>()->tm.bLastFrame = 1;
         FrameDeliver(pMetaDataBufPrev);

@@ -76,6 +76,13 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
         EXPECT_EQ(input.rawStride, frame.raw->Stride());
         EXPECT_EQ(input.previewStream, 1);
         EXPECT_THAT(frame->awb.colorCalGain, testing::Each(1 << 14)); // no correction yet
+
+        EXPECT_EQ(camera.filter.CaptureStop(0, 5000), 0);
+        RawCamera::Frame last;
+        while (RawCamera::Frame next = camera.Next(0))
+            last = std::move(next);
+        ASSERT_TRUE(last && last->tm.bLastFrame);
+        EXPECT_EQ(last.block().section<sCIspMetaDataSharedInput>()->projectorState, 255);
     });
 }
 
