@@ -128,6 +128,32 @@ TEST_F(Reprocessing, TheStreamGoesOnWithItsOwnGeometryWithoutAConfiguration) {
     EXPECT_THAT(room.recorded().section<Output>()->chromaOffset, testing::Each(0));
 }
 
+TEST_F(Reprocessing, ABlockStillTellsWhichPartOfTheSensorThePictureShows) {
+    constexpr std::uint32_t cropped_in_memory = 2, with_halved_lines = 4;
+    const auto shown = [](std::vector<std::byte>& block) {
+        const HostBlock it(block.data(), block.size());
+        const sBTRect& rect = it.section<sCIspMetaDataSharedOutput>()->validRectRaw[0];
+        return std::tuple(rect.x, rect.y, rect.width, rect.height);
+    };
+    const auto zoom = [&] {
+        return bool{camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x800})};
+    };
+    const auto part = [&] { return show_part(); };
+    const std::pair<std::uint32_t, std::function<bool()>> frames[] = {
+        {binned, part}, {with_halved_lines, part}, {cropped_in_memory, zoom}};
+    for (const auto& [configuration, arrange] : frames) {
+        ASSERT_TRUE(room.close());
+        room.arrange = arrange;
+        ASSERT_TRUE(room.expose(configuration, 3));
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = configuration}));
+        ASSERT_TRUE(room.open());
+        ASSERT_TRUE(room.develop());
+        EXPECT_EQ(shown(room.returned_block), shown(room.block)) << configuration;
+    }
+    EXPECT_TRUE(room.close());
+}
+
 TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
     constexpr std::uint32_t widest = 4;
     ASSERT_TRUE(room.close());

@@ -1,6 +1,7 @@
 // A channel's crops, sizes and output formats, as the pipeline's blocks get them.
 
 #include "camera/bases/CICBase.h"
+#include "camera/common/services/CProcWindowService.h"
 #include "camera/controller/Cresk/CDSControllerCresk.h"
 #include "camera/controller/Cresk/fes_sizing.h"
 #include "camera/controller/Cresk/tables.h"
@@ -223,5 +224,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     chDescr.yccCrop = whole(scaled.width, scaled.height);
     chDescr.croppedRectScaler.fill(chDescr.yccCrop);
     chDescr.bProcWindowUpdate = true;
+    // The host needn't have set the scaler for the stream, and then the mapping leaves it out.
+    CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(chDescr.id), true, false);
     return CropRegionSet(chDescr);
 }

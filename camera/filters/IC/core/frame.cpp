@@ -29,6 +29,7 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
     if (pMetaDataBuf && hProjector != nullptr) hProjector->Describe();
     if (pMetaDataBuf && (!IsReplaying() || rests || ReplayFrameMetaInputSetup())) {
         UpdateZoomParam();
+        UpdateProcWindow();
         switch (forceStandby ? STREAMING_MODE_STANDBY : mode) {
         case STREAMING_MODE_DMA:
             event = Event::GO_DMA;

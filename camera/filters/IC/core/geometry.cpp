@@ -145,7 +145,6 @@ void CImageCaptureAbrin::UpdateZoomParam() {
     view.keepCrop = zoom.keepCrop;
     std::ranges::copy(zoom.scale, view.scale);
     view.zoomSequence = zoom.zoomSequence;
-    UpdateProcWindow();
 }
 
 void CImageCaptureAbrin::SensorCropApply() {
@@ -187,16 +186,21 @@ void CImageCaptureAbrin::SensorWindowSet(const sBTRect& crop, bool overwrite) {
 void CImageCaptureAbrin::UpdateProcWindow() {
     constexpr u32 filledCrops = 0x41FF, filledSizes = 0x9F;
     if (CProcWindowService::instance == nullptr) return;
-    const sProcWindows& w = zoom.windows;
-    sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {zoom.sensorReadOutCropRect,
-                                                   zoom.rawDMASrcCropRect,
-                                                   w.fes.rect,
-                                                   w.outputCrop[0],
-                                                   w.outputCrop[1],
-                                                   w.outputCrop[2],
-                                                   w.ycc[0],
-                                                   w.ycc[1],
-                                                   w.aux.rect};
+    const sZoomMeta& view = currSetting->zoom;
+    const sProcWindows& w = view.windows;
+    // The host's own frames have whole lines, but are mapped like the stream's.
+    const int halved = IsReprocessing() && HalvesLines();
+    const sBTRect& scaled = w.fes.rect;
+    sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {
+        view.sensorReadOutCropRect,
+        view.rawDMASrcCropRect,
+        {scaled.x >> halved, scaled.y, scaled.width >> halved, scaled.height},
+        w.outputCrop[0],
+        w.outputCrop[1],
+        w.outputCrop[2],
+        w.ycc[0],
+        w.ycc[1],
+        w.aux.rect};
     crops[PROC_WINDOW_CROP_BES0_INNER] = w.outputRect[0];
     sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {
         {currSetting->sensorWidth, currSetting->sensorHeight},

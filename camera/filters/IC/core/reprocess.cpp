@@ -234,6 +234,7 @@ void CImageCaptureAbrin::RawImageProcessSizeSetup(const HostBlock& block, sMetaD
     view.rawScaling = false;
     view.scalerInput =
         view.scalerOutput = {view.rawDMASrcCropRect.width, view.rawDMASrcCropRect.height};
+    UpdateProcWindow();
     meta.sifrActive = 0;
     meta.compressedLinePitch = 0;
 
