@@ -108,11 +108,15 @@ bool CImageCaptureAbrin::ManualUpdateAllowed(const char* name) {
 
 /// A quarter of the first, if frames at that rate have time for both. Without a rate they get it.
 void CImageCaptureAbrin::SecondExposureChoose(sAEMetaData& ae, u32 rate) const {
-    rate = std::min<u32>(rate, SensorConfig().maxFps);
-    const auto period =
-        static_cast<u32>(ic::sifr_period(rate != 0 ? rate : currentFrameRate) * 1e6f);
-    const bool fits = rate == 0 || u64{MicrosecondsOf(ae.exposure)} + period < 256'000'000 / rate;
-    ae.sifrSkipRatio = IsSifrOn() && fits;
+    const auto period_at = [](u32 frames) {
+        return static_cast<u32>(ic::sifr_period(frames) * 1e6f);
+    };
+    const u32 fastest = SensorConfig().maxFps,
+              wanted = rate != 0 ? std::min(rate, fastest) : fastest;
+    const bool fits =
+        u64{MicrosecondsOf(ae.exposure)} + period_at(wanted) < ic::quotient(256'000'000, wanted);
+    const u32 period = period_at(fits ? wanted : 0); // longer frames are slow ones
+    ae.sifrSkipRatio = IsSifrOn() && (fits || rate == 0);
     ae.sifrShutter = ae.RDOffset = 0;
     ae.sifrWeight = 1; // automatic exposure may have faded it
     if (ae.sifrSkipRatio == 0) return;

@@ -543,6 +543,23 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
     });
 }
 
+TEST_F(Capture, AFastModeWithTwoExposuresIsBackAtItsRateBehindALongOne) {
+    cameras.fit(0, chip::imx414);
+    const auto body = [&](RawCamera& camera) {
+        camera.filter.InitSifrBufferConfig(0);
+        camera.Start();
+        std::vector<int> rates;
+        for (const std::uint32_t microseconds : {5000, 20'000, 20'000, 5000}) {
+            camera.filter.ManualExposureGainSet(0, microseconds, 0x100, 0x100, 0x100, 0, 0, true);
+            const auto frame = after(camera, 6);
+            EXPECT_TRUE(frame->sifrActive);
+            rates.push_back(frame->frameRate >> 8);
+        }
+        EXPECT_THAT(rates, testing::ElementsAre(59, 27, 27, 59));
+    };
+    with_camera(body, []() -> CAutoFocusDevice* { return new Lens; });
+}
+
 /// In the dark the preview has no second exposure, but a burst's darker frame may.
 TEST_F(Capture, AFrameOfABurstIsMixedWithItsOwnSecondExposure) {
     constexpr std::uint32_t sifr_mode = 9;
