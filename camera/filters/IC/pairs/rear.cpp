@@ -229,6 +229,8 @@ std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
             ic::u32* const light = follower.currSetting->awb.chromaticity;
             light[0] = arch::saturate<ic::u32>(match.rgLogRatio * 4096);
             light[1] = arch::saturate<ic::u32>(match.bgLogRatio * 4096);
+            // The matrix that it gets is for the leader's.
+            follower.currSetting->awb.rgbColorspace = leader.currSetting->awb.rgbColorspace;
         }
         // The light may have changed when it leads again, but not over a flash.
         if (!leader.flash.inProgress)

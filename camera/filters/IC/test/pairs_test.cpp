@@ -461,6 +461,7 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
         colours.slaves[1].valid = 1;
         std::ranges::copy(std::array{512u, 256u, 384u}, colours.slaves[1].colors.combo);
         colours.slaves[1].rgLogRatio = 11, colours.slaves[1].bgLogRatio = 18.5f;
+        colours.rgbColorspace = 1;
         results.post(colours);
         static std::array<sMetaData, 2> last;
         on_frame = [&](unsigned i, const auto& frame) { last[i] = *frame.operator->(); };
@@ -475,6 +476,7 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
         EXPECT_THAT(last[1].awb.normGains, testing::ElementsAre(256, 128, 128, 192));
         EXPECT_EQ(last[1].awb.gainSpread, 8192);
         EXPECT_THAT(last[1].awb.chromaticity, testing::ElementsAre(11 * 4096, 37 * 2048));
+        EXPECT_EQ(last[1].awb.rgbColorspace, colours.rgbColorspace);
 
         lenses[0]->ApsEnabledSet(1);
         lenses[0]->measured = 90;
