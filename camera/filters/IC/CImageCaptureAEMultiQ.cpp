@@ -41,6 +41,11 @@ void sUpdateRow::Meta::Impose(sAEMetaData& ae) const {
     if (request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = gDS, ae.sifrSensorDigitalGain = sifrGDS;
     if (request & AE_REQUEST_ISP_GAIN) ae.gainDigi = gD, ae.sifrDG = sifrGD;
     if (request & AE_REQUEST_INFRARED) ae.strobePattern = infrared.pattern;
+    if (request == 0) return;
+    ae.ev0Ratio = ev0Ratio;
+    ae.exposureBiasId = biasTag;
+    ae.manualExposureParam = manualTag;
+    ae.currentEIT = currentEIT;
 }
 
 void sUpdateRow::Meta::Inherit(const Meta& older) {

@@ -44,7 +44,7 @@ struct sUpdateRow {
         static Meta Of(const sAEMetaData& ae);
         /// Takes from one that it replaces what it has nothing to say about itself.
         void Inherit(const Meta& older);
-        /// Writes what is requested.
+        /// Writes what is requested, and what names it.
         void Impose(sAEMetaData& ae) const;
     };
     struct Bracket {

@@ -181,15 +181,18 @@ TEST_F(Exposure, AManualRateOnlyRisesUnlessTheHostInsists) {
     });
 }
 
-TEST_F(Exposure, ARateKeepsTheTimeThatWasSetJustBefore) {
+TEST_F(Exposure, ARateKeepsTheTimeAndTheTagThatWereSetJustBefore) {
     constexpr eCICManualFrameRateMode of_sensor{2};
+    constexpr std::uint32_t tag = 7;
     with_camera([&](RawCamera& camera) {
         camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
         camera.Start();
         after(camera, 2);
+        camera.filter.ManualExposureGainSet(0, 6000, 0x100, 0x100, 0x100, 0, tag, true);
         camera.filter.ManualExposureTimeSet(0, 5000, true);
         camera.filter.ManualFrameRateSet(0, 20 * 256, of_sensor, true);
         const auto frame = after(camera, 6);
+        EXPECT_EQ(frame->ae.manualExposureParam, tag);
         EXPECT_NEAR(frame->ae.integrationTimeUs, 5000, 30);
         EXPECT_NEAR(frame->frameRate, 20 * 256, 10);
     });

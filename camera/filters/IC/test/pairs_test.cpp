@@ -128,13 +128,19 @@ TEST_F(Pair, AWaitingZoomIsLostNeitherToANewerOneNorToAStop) {
     });
 }
 
-TEST_F(Pair, ARateKeepsTheTimeThatWasSetJustBefore) {
+TEST_F(Pair, ARateKeepsTheTimeAndTheTagThatWereSetJustBefore) {
+    constexpr std::uint32_t tag = 7;
     with_pair([&] {
         start(1);
-        camera[0]->filter.ManualExposureTimeSet(0, 9000, true);
+        std::uint32_t told = 0;
+        on_frame = [&](unsigned i, const auto& frame) {
+            if (i == 0) told = frame->ae.manualExposureParam;
+        };
+        camera[0]->filter.ManualExposureGainSet(0, 9000, 256, 256, 256, 0, tag, true);
         camera[0]->filter.ManualFrameRateSet(0, 20 * 256, eCICManualFrameRateMode{2}, true);
         pass(8);
         EXPECT_NEAR(seen[0].back().microseconds, 9000, 30);
+        EXPECT_EQ(told, tag);
     });
 }
 
