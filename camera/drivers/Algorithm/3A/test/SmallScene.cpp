@@ -112,6 +112,7 @@ void SmallScene::Apply(const sAEMetaData& result) {
     ae.ev0Ratio = result.ev0Ratio;
     ae.gainFactor = result.gainFactor;
     ae.sifrSkipRatio = result.sifrSkipRatio;
+    ae.sifrWeight = result.sifrWeight;
     ae.sifrAG = result.sifrAG;
     ae.sifrDG = result.sifrDG;
     ae.sifrSensorDigitalGain = 256;

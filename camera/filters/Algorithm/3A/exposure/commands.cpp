@@ -183,7 +183,10 @@ void AEChannel::HoldShown() {
     constexpr double tolerance = 0.03; // a pair's cameras round each other's exposures
     const auto before = double(lock->held.set.currentEIT);
     pCAE->StoreAEParams(lock->held);
-    lock->held.set.vFrameSize = frame->meta.ae.vFrameSize;
+    const sAEMetaData& shown = frame->meta.ae;
+    lock->held.set.vFrameSize = shown.vFrameSize;
+    lock->held.set.sifrWeight = shown.sifrWeight;
+    lock->held.ev0Ratio = shown.ev0Ratio;
     HoldWith(pCAE->GetExposureBias());
     if (std::abs(double(lock->held.set.currentEIT) - before) > tolerance * before)
         lock->byHand.reset();

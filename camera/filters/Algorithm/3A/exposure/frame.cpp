@@ -203,7 +203,10 @@ void AEChannel::Run(Purpose purpose) {
         if (hold && !in_fast_focus(meta)) {
             const bool isHosts = IsSetByHost();
             if (isHosts && !bFirstFrame) lock->byHand.reset();
-            if (isHosts || bFirstFrame) HoldShown();
+            // Who takes the lead gets its second exposure only some frames later.
+            const bool hasMore =
+                IsCurrent() && meta.ae.sifrSkipRatio != 0 && lock->held.set.sifrOn == 0;
+            if (isHosts || bFirstFrame || hasMore) HoldShown();
         }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);

@@ -567,6 +567,25 @@ TEST_F(ExposureFilter, ALockHoldsItsOwnExposureWhenTheLeadComesBack) {
     });
 }
 
+TEST_F(ExposureFilter, ALockHoldsAllThatMakesAnothersFrameAsBrightAsItIs) {
+    with<RearStation>(1000, [](RearStation& it) {
+        sAEMetaData& ae = it.scene.meta.ae;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ae.exposure = ae.exposure * 256 / 362;
+        ae.ev0Ratio = 362;
+        it.Frames();
+        it.scene.meta.isSifrOn = ae.sifrSkipRatio = 1; // which comes last
+        ae.sifrWeight = 0.5f;
+        it.Frames();
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        it.Frames(8);
+        EXPECT_EQ(ae.ev0Ratio, 362);
+        EXPECT_TRUE(ae.sifrSkipRatio);
+        EXPECT_EQ(ae.sifrWeight, 0.5f);
+    });
+}
+
 /// Else its first exposures would leave stripes.
 TEST_F(ExposureFilter, ANewMasterKnowsTheMainsThatTheOldOneHasFound) {
     with<RearStation>(1000, [](RearStation& it) {
