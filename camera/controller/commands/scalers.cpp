@@ -125,7 +125,7 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
     const std::optional<sBTRect> before = std::exchange(chDescr.fes.cropReq[output], crop);
     const bool compressed = output == chDescr.ycc && chDescr.YccIsCompressed();
     const sBTRect placed = compressed ? on_compression_grid(*crop) : *crop;
-    const int rc = chDescr.zoomPending     ? it.ApplyFESAdjustment(chDescr.id)
+    const int rc = chDescr.zoomPending     ? front_end_shrink(call)
                    : output == chDescr.ycc ? it.ProcessYCCCropCommand(chDescr.id, placed)
                                            : it.ProcessBESCropCommand(chDescr.id, *crop, output);
     if (rc != 0) chDescr.fes.cropReq[output] = before;

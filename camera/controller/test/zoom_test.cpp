@@ -586,6 +586,9 @@ TEST_F(Zooming, TheViewFollowsTheFrontEndsCropThoughAStillNeedsMore) {
     EXPECT_GT(likeness(doubled), 0.9);
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {528, 378, 3168, 2268}}));
     EXPECT_GT(likeness({0.3125f, 0.3125f, 0.375f}), 0.9);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 0, width, height}}));
+    EXPECT_GT(likeness({0.125f, 0.125f, 0.375f}), 0.9);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = whole}));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value, whole);
     EXPECT_GT(likeness(doubled), 0.9);
