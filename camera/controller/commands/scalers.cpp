@@ -94,9 +94,26 @@ int fes_crop_get(CreskCall& call, wire::Answer<sCIspRect>& answer) {
     return 0;
 }
 
+/// The outputs show what they did, so their new crops don't replace the last stream's zoom, as the
+/// host's own would at rest.
+int front_end_refit(CreskCall& call) {
+    const bool waits = call.channel.bZoomWaits;
+    const int rc = call.controller.ApplyFESAdjustment(call.channel.id);
+    call.channel.bZoomWaits = waits;
+    return rc;
+}
+
+/// Without it the next crops count from the host's own size, which the front end may have left.
 int fes_adjustment_enable(CreskCall& call, const wire::Value<wire::u8>& on) {
-    call.channel.zoomPending = on.value != 0;
-    return 0;
+    sDSCChannelInfo& chDescr = call.channel;
+    const bool returns = on.value == 0 && chDescr.fes.bFESCropFirst && front_end_shrinks(chDescr);
+    if (returns && chDescr.rawReprocessEnable == FrameSource::reprocessing)
+        return call.Refuse("frames from the host bring their own crops");
+    chDescr.zoomPending = on.value != 0;
+    if (!returns) return 0;
+    if (front_end_refit(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
+    chDescr.zoomPending = true;
+    return -1;
 }
 
 // --- the outputs' crops without any zoom ---------------------------------------------------------
@@ -143,15 +160,6 @@ int read_out_follow(CreskCall& call, const sBTRect& still) {
     return call.controller.ZoomFollowOutputs(call.channel, true);
 }
 
-/// The outputs show what they did, so their new crops don't replace the last stream's zoom, as the
-/// host's own would at rest.
-int front_end_cover_still(CreskCall& call) {
-    const bool waits = call.channel.bZoomWaits;
-    const int rc = call.controller.ApplyFESAdjustment(call.channel.id);
-    call.channel.bZoomWaits = waits;
-    return rc;
-}
-
 int still_crop_follow(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     sBTRect& crop = chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL];
@@ -160,7 +168,7 @@ int still_crop_follow(CreskCall& call) {
     const int rc = base_command_run(call);
     if (rc != 0) return rc;
     if (!front_end_follows(chDescr)) return read_out_follow(call, crop);
-    if (front_end_cover_still(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
+    if (front_end_refit(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
     crop = before;
     chDescr.fes.bUnionOut2Crop = covered;
     must(call.controller.OutputCropSet(chDescr, IMAGE_BE_OUTPUT_STILL));
@@ -175,7 +183,7 @@ int ycc_still_crop_set(CreskCall& call, const RectCommand& asked) {
     const sBTRect before = std::exchange(chDescr.auxCrop, *crop);
     const bool covered = std::exchange(chDescr.fes.bUnionAuxCrop, true);
     const bool follows = front_end_follows(chDescr);
-    if (follows && front_end_cover_still(call) != 0) {
+    if (follows && front_end_refit(call) != 0) {
         chDescr.auxCrop = before;
         chDescr.fes.bUnionAuxCrop = covered;
         return -1;

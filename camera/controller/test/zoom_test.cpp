@@ -594,6 +594,26 @@ TEST_F(Zooming, TheViewFollowsTheFrontEndsCropThoughAStillNeedsMore) {
     EXPECT_GT(likeness(doubled), 0.9);
 }
 
+TEST_F(Zooming, AFrontEndThatShrinksNoMoreGivesOutTheHostsSizeAgain) {
+    const auto shrinks = [&](std::uint8_t on) {
+        return bool{
+            camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = on})};
+    };
+    const auto crop_to = [&](const sCIspRect& part) {
+        return bool{camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = part})};
+    };
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
+    for (const bool rests : {false, true}) {
+        ASSERT_TRUE((!rests || rest()) && shrinks(1) && crop_to({0, 378, width, height}) &&
+                    shrinks(0));
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
+                  (sCIspRect{0, 0, 4224, 3024}));
+        EXPECT_EQ(crop(), (sCIspRect{0, 378, width, height}));
+        ASSERT_TRUE(crop_to({1056, 756, width, height}) && (!rests || stream.start()));
+        EXPECT_GT(likeness({0.5f, 0.5f, 0.5f}), 0.9) << rests;
+    }
+}
+
 TEST_F(Zooming, TheFrontEndShrinksToNoCropOfTheNextClients) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
     ASSERT_TRUE(camera.stop() && camera.start(1 << wide) && stream.configure(0, width, height) &&
