@@ -176,6 +176,15 @@ TEST_F(Exposure, TheDarkSlowsTheFramesDownToTheHostsLimit) {
     EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
 }
 
+TEST_F(Exposure, SwitchedOffAndOnItStillSparesTheHighlights) {
+    lux = 30'000;
+    ASSERT_TRUE(begin());
+    ASSERT_GT(watch.last.headroom, 1.3);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide) && camera.ask<CISP_CMD_CH_AE_START>(wide));
+    watch.watch(25); // it comes back in small steps
+    EXPECT_GT(watch.last.headroom, 1.1);
+}
+
 TEST_F(Exposure, TellsThatAGlareIsTooBright) {
     ASSERT_TRUE(begin());
     lux = 1e8;

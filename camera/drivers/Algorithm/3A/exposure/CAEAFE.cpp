@@ -47,7 +47,8 @@ void CAEAFE::Reset() {
     s.faces.fdResetRequest = true;
     s.ev0Ratio = s.hdrExposureRatio = unity;
     s.target.exposureBiasId = Target().exposureBiasId;
-    s.evMinus.evMinusEnable = s.evMinus.evMinusConverging = false;
+    // Whether it is on is the stream's, which may go on without exposure control for a while.
+    s.evMinus.evMinusConverging = false;
     s.flashRestorePending = false;
     curMeta = nullptr;
     lastEITUpdateValid = false;
