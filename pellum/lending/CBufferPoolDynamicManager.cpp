@@ -230,11 +230,15 @@ void CBufferPoolDynamicManager::CountReturned(std::size_t id) {
 
 // --- buffers that are shown ---
 
+bool CBufferPoolDynamicManager::TakesDescriptor(const CBuffer* buffer) const {
+    return is_the_hosts(buffer) ? buffer->IPCSyncEntry() == nullptr : describeEmptySlots_;
+}
+
 bool CBufferPoolDynamicManager::BufferRefFill(pellumInterProcBuffDescr* descr,
                                               CBuffer* buffer) const {
     *descr = {};
-    if (!is_the_hosts(buffer)) return describeEmptySlots_;
-    if (buffer->IPCSyncEntry() != nullptr) return false;
+    if (!TakesDescriptor(buffer)) return false;
+    if (!is_the_hosts(buffer)) return true;
     const std::uint32_t mark = buffer->WriteBackGet() ? descr->cleaned : 0;
     if (mark != 0) buffer->WriteBack();
     for (const CBuffer::Plane& plane : buffer->Planes()) {

@@ -50,6 +50,8 @@ class CBufferPoolDynamicManager : public CObject {
         return id < maxBuff_ ? accounts_[id].pool : nullptr;
     }
 
+    /// Whether it gets one when it is shown.
+    bool TakesDescriptor(const CBuffer* buffer) const;
     /// False when the buffer takes no descriptor.
     bool BufferRefFill(pellumInterProcBuffDescr* descr, CBuffer* buffer) const;
     static void* FindFirstSyncEntry(std::size_t buffers, CBuffer* const* buffer);

@@ -87,6 +87,11 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(std::size_t pin, std::size
     PELLUM_CHECK(PRE, buffers <= PELLUM_INTERPROC_BUFF_TOT, (void)0);
     // The caller holds a buffer of that entry, so it can't be delivered meanwhile.
     auto* entry = static_cast<Entry*>(FindFirstSyncEntry(buffers, buffer));
+    const auto more = std::ranges::count_if(
+        std::span(buffer, buffers), [this](const CBuffer* it) { return TakesDescriptor(it); });
+    // Those of a photograph and of its depth, say, may be too many for one message.
+    if (entry != nullptr && entry->message.buff.buffers + more > PELLUM_INTERPROC_BUFF_TOT)
+        entry = nullptr;
     const bool is_new = entry == nullptr;
     if (is_new) entry = &entryList_[toHost_.Take()]; // without the lock: deliveries free messages
 
@@ -102,8 +107,6 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(std::size_t pin, std::size
     for (CBuffer* const it : std::span(buffer, buffers)) {
         pellumInterProcBuffDescr descr;
         if (!BufferRefFill(&descr, it)) continue;
-        PELLUM_CHECK_TEXT(ASSERT, "pBuffMsg->buffers <= PELLUM_INTERPROC_BUFF_TOT",
-                          pBuffMsg->buffers < PELLUM_INTERPROC_BUFF_TOT, (void)0);
         if (pBuffMsg->buffers == PELLUM_INTERPROC_BUFF_TOT) break;
         entry->Append(descr);
         SetBufferSyncEntry(it, entry);

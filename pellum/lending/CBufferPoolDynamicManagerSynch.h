@@ -19,7 +19,8 @@ class CBufferPoolDynamicManagerSynch final : public CBufferPoolDynamicManager {
     void InstallCallback(Callback callback, void* context);
 
     /// When one of the buffers is in a message already, the others join it there, and the extra
-    /// record takes the place of the earlier one. Waits when the host has all messages.
+    /// record takes the place of the earlier one. If they don't all fit, they get a message of
+    /// their own. Waits when the host has all messages.
     void GiveAccessToHost(std::size_t pin, std::size_t buffers, CBuffer* const* buffer,
                           std::size_t size, const void* extra) override;
     /// Buffers that weren't shown count as empty.

@@ -19,17 +19,6 @@ struct Case {
     std::size_t messages; ///< that the host gets afterwards, with all that is free in the pool
 };
 
-std::vector<CBuffer*> nine(Lending& it, Pool& pool) {
-    std::vector<CBuffer*> all;
-    for (std::uint32_t number = 0; number < 9; ++number)
-        all.push_back(it.lent(pool, number));
-    return all;
-}
-void release(const std::vector<CBuffer*>& all) {
-    for (CBuffer* const buffer : all)
-        buffer->Release();
-}
-
 /// A list of eight that has been tampered with.
 void lend_list(Lending& it, std::int32_t count, std::uint32_t id = 1, std::uint32_t size = 448) {
     std::vector<pellumInterProcBuffDescr> list;
@@ -95,17 +84,12 @@ const Case cases[] = {
      0},
     {"NineShown", "buffers <= PELLUM_INTERPROC_BUFF_TOT",
      [](Lending& it, Pool& pool) {
-         const auto all = nine(it, pool);
+         std::vector<CBuffer*> all;
+         for (std::uint32_t number = 0; number < 9; ++number)
+             all.push_back(it.lent(pool, number));
          it.show(1, all);
-         release(all);
-     },
-     2},
-    {"ANinthJoins", "pBuffMsg->buffers <= PELLUM_INTERPROC_BUFF_TOT",
-     [](Lending& it, Pool& pool) {
-         const auto all = nine(it, pool);
-         it.show(1, {all.begin(), all.end() - 1});
-         it.show(1, {all.front(), all.back()});
-         release(all);
+         for (CBuffer* const buffer : all)
+             buffer->Release();
      },
      2},
     {"LongRecord", "size <= sizeof(pBuffMsg->extra)",

@@ -120,8 +120,10 @@ class RandomWalk {
             if (group_of(tag) == groups_.end()) unlisted.push_back(tag);
             if (group == groups_.end()) group = group_of(tag);
         }
-        const std::size_t listed = group != groups_.end() ? group->tags.size() : 0;
-        if (tags.empty() || listed + unlisted.size() > PELLUM_INTERPROC_BUFF_TOT) return;
+        if (tags.empty()) return;
+        if (group != groups_.end() &&
+            group->tags.size() + unlisted.size() > PELLUM_INTERPROC_BUFF_TOT)
+            group = groups_.end(); // no room: they get a message of their own
         const std::uint32_t pin = random(100);
         if (group == groups_.end()) group = groups_.insert(group, {pin, {}});
         group->tags.insert(group->tags.end(), unlisted.begin(), unlisted.end());
