@@ -18,6 +18,11 @@ void take_settings(sMetaData& still, const sMetaData& reference) {
     still.lsGainForWBG = reference.lsGainForWBG;
 }
 
+/// The order may be a burst's whose own frames are still to come. A photograph before them isn't.
+bool is_kept(const CaptureParams& order, const sMetaData& still) {
+    return order.bStillCap && (IsBracketFrame(still) || !HasCaptureTrigger(still));
+}
+
 void trace_still(std::size_t channel, const sMetaData& still) {
     constexpr std::uint32_t code = 7, sub_code = 2;
     const sWordPair time = sWordPair::of(still.timestamp);
@@ -249,7 +254,7 @@ bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
     SetMultiPassPerBracket(descr, still, passes);
     if (flash || IsBracketFrame(still))
         descr.lastRequestIndex = Descr::noRequest;
-    else if (descr.bStillCap)
+    else if (is_kept(descr, still))
         still.syncTag.chInSync = descr.framesInGroup & 15;
     if (flash) {
         still.hr.on = 0;
@@ -346,7 +351,7 @@ sFrameExtraInfo CTimeMachine::StillInfo(Descr& descr, const sFrameDescriptor& fr
     info.captureMode = static_cast<std::uint8_t>(descr.currCaptureMode);
     info.syncMask = static_cast<std::uint8_t>(multiCamsSync.all);
     info.kind = only_preview ? FRAME_KIND_PREVIEW : FRAME_KIND_STILL;
-    info.bRetain = first_of_two || descr.bStillCap;
+    info.bRetain = first_of_two || is_kept(descr, still);
     info.bUseRefFrame =
         bracket ? (descr.captureFlags & CAPTURE_FLAG_BRACKET) != 0 : still.tm.bUseRefFrame != 0;
     info.bMainPath = !bracket && frame.hueMap;

@@ -526,6 +526,27 @@ TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
     });
 }
 
+/// The history has given the burst's first picture, and keeps its frames. This one isn't kept.
+TEST_F(TimeMachine, APhotographBeforeABurstsOwnFramesComesWithItsRawFrame) {
+    streaming([&] {
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        previews(1);
+        sTimeMachineSnapShot burst = at(period, true);
+        burst.captureFlags = CAPTURE_FLAG_BRACKET | CAPTURE_FLAG_MORE_REQUESTS;
+        EXPECT_EQ(tm->SnapShot(0, burst), 0);
+        EXPECT_TRUE(sent().at(0).info.bRetain);
+        for (const bool flash : {false, true}) {
+            frame([flash](sMetaData& meta) {
+                (flash ? meta.tm.bFlashCapture : meta.tm.bCaptureNow) = 1;
+                meta.syncTag.chInSync = 2;
+            });
+            const Sent photograph = sent().at(0);
+            EXPECT_FALSE(photograph.info.bRetain) << flash;
+            EXPECT_EQ(photograph.meta.syncTag.chInSync, 2) << flash;
+        }
+    });
+}
+
 /// That frame is none of its pictures, and is previewed.
 TEST_F(TimeMachine, ABracketGoesOnBehindTheFrameInWhichTheLensGetsToItsPlace) {
     streaming([&] {
