@@ -440,7 +440,8 @@ int CImageFlowFiske::WaitHardware(std::size_t ch) {
     if (ch != front_infrared && devices.focus != nullptr)
         hLensController_->SetupLensDeviceByChannel(ch, devices.focus, devices.stabiliser,
                                                    devices.sensor, devices.focusController);
-    if (ch == rear_tele) hLensController_->NVMDataExchange();
+    // The rear cameras may come one by one, in any order.
+    if (ch < front_colour) hLensController_->NVMDataExchange();
     return 0;
 }
 

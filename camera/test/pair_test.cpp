@@ -7,6 +7,7 @@
 #include "camera/records/capture/stills.h"
 #include "camera/records/host/sections_for_depth.h"
 #include "camera/wire/properties.h"
+#include "chip/devices/calibration/measured.h"
 #include "chip/devices/scene/scene.h"
 #include "chip/host/camera/host_jobs.h"
 #include "pellum/link/CSharedMemory.h"
@@ -523,6 +524,34 @@ TEST_F(WholePair, AFocusForBothIsTheTeleCamerasTooWhenThatLeads) {
     const std::size_t first = log.find("commandTag = 7");
     EXPECT_NE(log.find("commandTag = 7", first + 1), std::string::npos);
     EXPECT_TRUE(it.stop());
+}
+
+/// Only the tele module tells of both lenses.
+struct PairMeasuredInOneModule : WholePair {
+    PairMeasuredInOneModule() {
+        using namespace chip::calibration;
+        for (const std::uint16_t ch : {wide, tele}) {
+            Module module = measured_module(ch == wide ? Position::wide : Position::tele,
+                                            system.board.scene().optics[ch]);
+            module.extrinsic.wideTempCorrectedEFL = 4;
+            for (int code = 0; auto& chart : module.distortion.charts)
+                std::ranges::fill(chart.focus_dac, code += 50);
+            system.cameras[ch].module.nvm =
+                image_with_header(module, {.build = 2,
+                                           .group_build = 1,
+                                           .colour = 3,
+                                           .shading = 33,
+                                           .distortion = 5,
+                                           .extrinsic = ch == tele ? 2u : 0u});
+        }
+    }
+};
+
+TEST_F(PairMeasuredInOneModule, TheWideCameraKnowsItsLensThoughItStartsLast) {
+    ASSERT_TRUE(camera.start(1 << tele) && camera.start(1 << wide));
+    const auto lens = camera.ask<CISP_CMD_CH_PFL_DAC_FIT_GET>(wide);
+    ASSERT_TRUE(lens);
+    EXPECT_NE(lens->value.words[0], 0u);
 }
 
 /// The wide camera has more of them, and both collect them into the same buffers.
