@@ -18,7 +18,7 @@ void take_settings(sMetaData& still, const sMetaData& reference) {
     still.lsGainForWBG = reference.lsGainForWBG;
 }
 
-/// The order may be a burst's whose own frames are still to come. A photograph before them isn't.
+/// A burst's order may still wait for its frames. A photograph that comes before them isn't kept.
 bool is_kept(const CaptureParams& order, const sMetaData& still) {
     return order.bStillCap && (IsBracketFrame(still) || !HasCaptureTrigger(still));
 }
