@@ -17,6 +17,12 @@ constexpr eDataSource multi_scale_source{34};
 constexpr std::uint32_t aux_scaler = 585;
 constexpr int first_decimator = 168;
 
+/// The scalers' pictures don't depend on the colour block's own, and no picture on its raw copy.
+bool has_picture_without(const Job& job, Buffer buffer) {
+    return buffer == OUT_CLRPROC ? static_cast<bool>(job.buf[OUT_STREAM0])
+                                 : buffer == OUT_PRE_SCALE0 && job.Picture() != nullptr;
+}
+
 } // namespace
 
 HeldBuffer take_buffer(CBufferPool* pool) {
@@ -84,8 +90,7 @@ std::optional<Buffer> JobDma::Run(const Block& block) {
         if (path.when != nullptr && !path.when(job_)) continue;
         const Buffer buffer = path.buffer(job_);
         if (!Run(block, path, buffer)) {
-            // The scalers' pictures don't depend on the colour block's own.
-            if (buffer != OUT_CLRPROC || !job_.buf[OUT_STREAM0]) return buffer;
+            if (!has_picture_without(job_, buffer)) return buffer;
             LeaveOut(block, buffer);
         }
         if (buffer == OUT_FD_MAP && !job_.buf[buffer]) {

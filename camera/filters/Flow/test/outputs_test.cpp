@@ -91,18 +91,21 @@ TEST_F(FlowOutputs, ABufferThatTheHardwareCantWriteIsNotUsed) {
     });
 }
 
-TEST_F(FlowOutputs, AColourBlocksPictureThatDoesntFitIsLeftOutIfTheFrameHasAnother) {
+TEST_F(FlowOutputs, WhatDoesntFitBesideAPictureIsLeftOut) {
     with_channel([this](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
         it.Lend(FLOWBASE_BUFFER_POOL_CLRPROC, 2, 1); // without a plane for its colours
+        it.Lend(VFLOWFISKE_BUFFER_POOL_PDC_RAW, 2, 1, 256 * 12);
         it.Start();
         it.Select(FLOW_OUT_STRM_CLRPROC, DMA_PIXEL_FORMAT_YCC4208_2PLANE);
+        it.Select(FLOW_OUT_STRM_RSCL_PRESCALE0, DMA_PIXEL_FORMAT_RAW14);
         it.Send(it.Frame(1));
         const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME);
         ASSERT_EQ(out.size(), 1u);
         EXPECT_TRUE(out[0].buffers[FLOW_FRAME_STREAM0]);
-        EXPECT_FALSE(out[0].buffers[FLOW_FRAME_CLRPROC]);
-        EXPECT_FALSE(jobs.at(0).planes.contains(145)) << "the luma would go to memory of nobody's";
+        EXPECT_FALSE(out[0].buffers[FLOW_FRAME_CLRPROC] || out[0].buffers[FLOW_FRAME_PRE_SCALE]);
+        EXPECT_THAT(jobs.at(0).channels, ElementsAre(20, 158, 159))
+            << "the others would write to memory of nobody's";
 
         it.flow.ConfigOutStreamSelect(FLOW_OUT_STRM_BESPROC, 0, it.ch, false, true);
         it.Send(it.Frame(2));
