@@ -363,10 +363,11 @@ struct Shared {
     struct StillPair {
         std::optional<u32> tag;
         bool followed = true;
-        // The tone tables that were made for the master's, and that lie over all of it, and its
-        // exposure.
+        // The tone tables that were made for the master's, and that lie over all of it, its
+        // exposure and its tone curve.
         HeldBuffer tones;
         float exposureProduct = 0;
+        ToneCurve curve = {};
     } stillPair;
     u32 processedChMaskStill = 0, syncStillMask = 0;
     struct GroupBlock {

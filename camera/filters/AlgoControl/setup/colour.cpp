@@ -72,9 +72,14 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
     }
     const auto* const tables = noi.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
     const auto* const made = d.tone_curve().as<sToneCurveMetaData>();
+    // A preview of the master's may have come since its photograph.
+    const Shared::StillPair& pair = shared.stillPair;
+    const ToneCurve& masters = !frame.still()                 ? shared.previewToneCurve
+                               : pair.tag == meta.syncTag.tag ? pair.curve
+                                                              : shared.sharedToneCurve;
     const ToneCurve& curve =
         d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
-        : d.follows(meta) ? (frame.still() ? shared.sharedToneCurve : shared.previewToneCurve)
+        : d.follows(meta)                         ? masters
         : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
             ? tables->rgbToneCurve
         : made != nullptr ? made->curve

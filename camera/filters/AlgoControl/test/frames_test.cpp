@@ -380,6 +380,24 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
     });
 }
 
+TEST_F(AlgoFrames, APairsPhotographsShareAFlashsCurveThoughAPreviewComesBetween) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
+                   tele = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        const auto as = [](bool leads, unsigned cameras) {
+            return [=](sMetaData& meta) {
+                meta.masterCam = meta.masterCamPreview = leads;
+                meta.syncTag = {.tag = 0, .chInSync = cameras & 15, .msEnabled = 1};
+            };
+        };
+        take_flash(*wide, as(true, 2));
+        wide->Process(as(true, 1));
+        const Output second = tele->Process(as(false, 2), FRAME_KIND_STILL);
+        EXPECT_EQ(second.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0], flash_curve);
+    });
+}
+
 TEST_F(AlgoFrames, ThePhotographsOfABurstShareTheTonesOfItsReferenceFrame) {
     with_channel([&](AlgoChannel& channel) {
         const auto last_tables = [&] {
