@@ -259,6 +259,9 @@ void CImageCaptureAbrin::RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CB
     BusesDetach();
     sMetaData& meta = *currSetting;
     MetaRefresh(meta);
+    // Its partner may stream meanwhile, but has no exposure or colours for this one.
+    meta.masterCam = meta.masterCamPreview = meta.tm.bEnqueueFrame = 1;
+    meta.syncTag = {};
     HostMetaDataConvert(block, meta, currentVersion);
     RawImageProcessSizeSetup(block, meta);
 

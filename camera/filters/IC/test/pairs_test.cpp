@@ -8,6 +8,7 @@
 #include "camera/wire/properties.h"
 #include "camera/wire/sensor_commands.h"
 #include "chip/devices/scene/scene.h"
+#include "pellum/filters/buffer_message.h"
 
 #include <random>
 
@@ -310,6 +311,35 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
         EXPECT_NEAR(seen[1].back().microseconds, 4000, 30);
         EXPECT_LT(seen[1].size(), 7u);
         EXPECT_THAT(said(), HasSubstr("a bracket waits already"));
+    });
+}
+
+TEST_F(Pair, AFrameThatIsSentBackFollowsNobodyThoughItsPartnerStreams) {
+    with_pair([&] {
+        CPipe back("Back", nullptr, 2);
+        CICBase& tele = camera[1]->filter;
+        tele.BindInput(1, 0, CIC_INPUT_REPROCESS, &back);
+        start(1);
+        RawCamera::Frame taken;
+        on_frame = [&](unsigned i, const auto& frame) {
+            if (i == 1) taken = frame;
+        };
+        pass(2);
+        on_frame = nullptr;
+        ASSERT_TRUE(taken && !taken->masterCam);
+        EXPECT_EQ(camera[1]->Stop(), 0);
+        tele.StreamingModeSet(1, STREAMING_MODE_REPROCESS, true);
+        tele.CaptureStart(1);
+        pass(3);
+        const pellumMsg message = pellumMsgOfBuffers(
+            1, std::array<CBuffer*, 3>{taken.raw.get(), taken.host.get()}, taken.info);
+        back.Post(&message, 0);
+        taken = camera[1]->Next();
+        ASSERT_TRUE(taken);
+        EXPECT_TRUE(taken->masterCam && taken->masterCamPreview && taken->tm.bEnqueueFrame);
+        taken = {};
+        EXPECT_EQ(camera[1]->Stop(), 0);
+        tele.BindInput(1, 0, CIC_INPUT_REPROCESS, nullptr);
     });
 }
 
