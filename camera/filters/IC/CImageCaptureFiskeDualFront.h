@@ -30,6 +30,7 @@ class CImageCaptureFiskeDualFront final : public CImageCaptureFiskePair {
     void MasterFrameEnd();
     void SlaveFrameEnd();
     void WatchdogRestart();
+    void OwnBurstFit(sAEMetaDataExt& request);
     static void FSMMasterErrHandleRestart(CImageCaptureFiskePair& pair);
 
     pellum::port::Timer* pErrorRestartTimer;

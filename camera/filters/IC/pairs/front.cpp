@@ -247,6 +247,20 @@ std::size_t CImageCaptureFiskeDualFront::RolesAssign() {
     return masterCam;
 }
 
+/// The infrared camera's exposure control knows nothing of the pulses, and a frame that is too long
+/// misses every second one. Its lasers need their rest between two floods all the same.
+void CImageCaptureFiskeDualFront::OwnBurstFit(sAEMetaDataExt& request) {
+    constexpr double rest = 16.5e-3; // seconds
+    const Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
+    const ic::SensorTiming timing = slave.Timing();
+    const u32 longest =
+        ic::following_frame_length(master.Timing(), timing, master.currSetting->ae.vFrameSize);
+    auto* const frames = const_cast<EITUpdateParams*>(slave.BracketFrames(request));
+    for (EITUpdateParams& frame : std::span(frames, request.bracketFrameCount))
+        if (timing.Seconds(longest) - double(frame.exposure) / timing.pixelClock >= rest)
+            frame.vFrameSize = std::min(frame.vFrameSize, longest);
+}
+
 /// It runs a little faster than its master, to be ready for the first pulse.
 void CImageCaptureFiskeDualFront::SlaveStart(std::size_t) {
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
@@ -300,6 +314,7 @@ void CImageCaptureFiskeDualFront::BracketApply(std::size_t reference, sAEMetaDat
     Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
     // What has waited for the infrared camera gives way to its own burst, and comes behind it.
     if (reference == slaveCam) slaves[slaveCam].rematch |= slave.deferredAE.updateFlags != 0;
+    if (reference == slaveCam && both && syncMode == SYNC_HARDWARE) OwnBurstFit(request);
     request.aeMode = AE_UPDATE_SYNCHRONISED;
     Camera(reference).AeControlNow(request);
     PELLUM_TRACE(debugLevel_, " %s:  MasterCam bracketing done", NameGet());

@@ -1297,6 +1297,25 @@ TEST_F(LitPair, AProjectorsSequenceMissesNoPulse) {
         0);
 }
 
+TEST_F(LitPair, AnInfraredBurstMissesNoPulse) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results infrared(*camera[1]);
+            start();
+            pass(2);
+            sAEMetaDataExt& burst = bracket_of({1000, 2000, 1000, 2000});
+            for (EITUpdateParams& frame : burst.pair.masterFrames)
+                frame.vFrameSize = seen[1].back().lines * 2; // at a rate limit of its own
+            infrared.post(burst);
+            pass(10);
+            EXPECT_EQ(std::ranges::count(seen[1], true, &Seen::bracket), 4);
+            const double pulses = sent[0].begin()->second.period_seconds;
+            for (const auto& [time, it] : sent[1])
+                EXPECT_LT(it.period_seconds, pulses) << it.number;
+        },
+        0);
+}
+
 /// The next stream counts anew.
 TEST_F(LitPair, AProjectorsSequenceEndsWithItsCamerasStream) {
     with_pair<CImageCaptureFiskeDualFront>(
