@@ -233,10 +233,14 @@ void CDcnAttnFiske::FrameDone(const DcnFrame& frame, const Context* ctx, std::ui
 
     Resource::CachedDepth& depth = it.depth;
     if (pCb->testAttention) depth.Clear(); // nothing but the samples counts
-    // It counts for half a second from when it was last told, so it is told once.
+    // The projector's verdict counts for half a second from when it was last told, so it is told
+    // once. One that the last depths of an earlier flow have left isn't told any more.
+    const std::uint64_t now = IspTimeCodeGet();
+    if (now - depth.time > 500 * ISP_TIME_CODES_PER_MS)
+        depth.fpdStatus = kFwDetectorFpdStatusUnknown;
     const auto fpdStatus = std::exchange(depth.fpdStatus, kFwDetectorFpdStatusUnknown);
-    if (!Detectors().uxFeedback.process(depth.View(), depth.time, IspTimeCodeGet(), fpdStatus,
-                                        it.face, obstruction, it.attention)) {
+    if (!Detectors().uxFeedback.process(depth.View(), depth.time, now, fpdStatus, it.face,
+                                        obstruction, it.attention)) {
         PELLUM_ERROR(debugLevel_, "AD Error: Ux feedback processing failed!");
         status |= Attention::judgementFailed;
         clear(it.attention);

@@ -207,7 +207,7 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
     flow = KVZ_FLOW_AUTHENTICATION;
     with_detectors([&] {
         bind();
-        const auto measured = [&](int share, std::int16_t safe = 1) {
+        const auto sent = [&](int share, std::int16_t safe) {
             Frame depth = parts->NextDepths();
             auto& section = *depth.host().section<sCIspMetaDataSharedDepth>();
             section.complete = 1;
@@ -219,9 +219,13 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
             EXPECT_EQ(depth.faces().header, 16u | FD::withValidData | FD::skipped);
             const Attention& told = depth.attention();
             EXPECT_EQ(told.uxFeedback, safe == 0 ? 256u : 0u);
+            return depth.record().frameCount;
+        };
+        const auto measured = [&](int share, std::int16_t safe = 1) {
+            const std::uint32_t number = sent(share, safe);
             see({}); // it starts anew
             const Frame it = see({});
-            EXPECT_EQ(it.attention().depthFrame, depth.record().frameCount);
+            EXPECT_EQ(it.attention().depthFrame, number);
             return it.attention().ux.depthDist;
         };
         EXPECT_NEAR(measured(100), 400, 1);
@@ -237,6 +241,9 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
         EXPECT_FALSE(is_engaged({.eyes_open = false})) << "the host has heard of nobody who looked";
         see({}); // it believes in open eyes at the second sight
         EXPECT_TRUE(is_engaged({})) << "nobody measures depths any more";
+        sent(100, 0); // the last frame of its flow
+        pellum::port::sleep(600);
+        EXPECT_TRUE(is_engaged({})) << "what covered the projector then may be gone";
     });
 }
 
