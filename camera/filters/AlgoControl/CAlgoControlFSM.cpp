@@ -75,9 +75,18 @@ struct CAlgoControl::Machine {
                     pass_mode_of(frame.meta), frame.meta.proc.msMode);
         h.ChannelProcessInit(d, frame);
         if (several) h.ChannelMultiPassProcessInit(d, frame);
+        if (d.bM2MInput && !d.goGiven && d.last_pass() && d.last_step())
+            return Event(d, ALGOCTRL_WAIT_GO);
         h.ChannelProcess(d, frame);
-        const bool waits = d.bM2MInput && !d.goGiven && d.last_pass() && d.last_step();
-        Event(d, waits ? ALGOCTRL_WAIT_GO : ALGOCTRL_PREP_DONE);
+        Event(d, ALGOCTRL_PREP_DONE);
+    }
+
+    /// The host may have changed its outputs since it sent the frame. The blocks and the flow must
+    /// have the same ones.
+    static void FSMChGo(CAlgoControl& h, Descr& d) {
+        PELLUM_CHECK_TEXT(ASSERT, "pDescr->pCurrBuff", d.pCurrBuff != nullptr);
+        h.ChannelProcess(d, Frame(*d.pCurrBuff));
+        FSMChOutput(h, d);
     }
 
     static void FSMChOutput(CAlgoControl& h, Descr& d) {
@@ -204,7 +213,7 @@ struct CAlgoControl::Machine {
             on<ALGOCTRL_RESOURCE_READY,    ALGOCTRL_PREPARE, Run<FSMChGetResource>>,
             on<ALGOCTRL_STOP,              ALGOCTRL_IDLE,    Run<FSMChStop>>,
         state<ALGOCTRL_GO_WAITING>,
-            on<ALGOCTRL_PROCESS_GO,        ALGOCTRL_READY,   Run<FSMChOutput>>,
+            on<ALGOCTRL_PROCESS_GO,        ALGOCTRL_READY,   Run<FSMChGo>>,
             on<ALGOCTRL_STOP,              ALGOCTRL_IDLE,    Run<FSMChStop>>,
         sCFSMElem::End(),
     };

@@ -1429,6 +1429,34 @@ TEST_F(AlgoFrames, AReplayedPicturesPyramidShowsAllOfItWhicheverOutputsAreOn) {
     });
 }
 
+TEST_F(AlgoFrames, AnOutputThatIsSetWhileTheHostsFrameWaitsIsWhole) {
+    using Size = std::array<std::uint32_t, 2>;
+    Size made[2], kept[2];
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        constexpr std::uint32_t first_planes[] = {158, 166};
+        for (std::size_t i = 0; i < std::size(made); ++i) {
+            const isp::Pair size = isp::back_end_scaler::scalers[i].output_size;
+            const chip::isp::Plane plane = chip::isp::plane_of(job.bank, first_planes[i]);
+            made[i] = {get(job.bank, size.x), get(job.bank, size.y)};
+            kept[i] = {plane.width, plane.height};
+        }
+    };
+    with_channel([&](AlgoChannel& channel) {
+        constexpr std::uint16_t width = AlgoChannel::previewWidth / 2,
+                                height = AlgoChannel::previewHeight / 2;
+        for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1}) {
+            channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
+            channel.Receive();
+            channel.algo.OutputSizeSet(0, width, height, 0, height, output);
+            channel.algo.OutputStreamEnable(0, output, true, 0);
+            channel.algo.ReProcessingGo(0);
+            EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
+            EXPECT_THAT(made[output], ElementsAre(width, height)) << output;
+            EXPECT_EQ(kept[output], made[output]) << output;
+        }
+    });
+}
+
 TEST_F(AlgoFrames, TheDefectFilterIsToldOfTheFrameThatItsListIsFrom) {
     with_channel([&](AlgoChannel& channel) {
         channel.frameCount = 7;
