@@ -3,6 +3,7 @@
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/bases/post.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/records/channels.h"
 #include "pellum/objects/machine_rows.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
@@ -132,6 +133,8 @@ void CFlowBase::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
     PELLUM_CHECK_TEXT(ASSERT, "0", pin % in_.pins == FLOWBASE_INPUT_SYNC_BUF);
     PELLUM_CHECK_TEXT(ASSERT, "pBuffRef->buffers == 4", count == flow::SYNCED_BUF_TOT);
     if (StateOf(channel) != STATE_RUN) return;
+    // The depth filter would skip it, and keep its partner's photograph.
+    if (channel.chId <= TELE_CAM_CH && !held[flow::SYNCED_BUF_HOST_METADATA]) return;
     const auto* const meta = held[flow::SYNCED_BUF_METADATA].as<const sMetaData>();
     const std::uint32_t tag = meta != nullptr ? meta->syncTag.tag : 0;
     if (!sync_.AddStill(channel.chId, frame, tag, {held[0], held[1], held[2], held[3]}))
@@ -158,6 +161,7 @@ void CFlowBase::Admit(Channel& channel, std::span<HeldBuffer> buffers,
         if (channel.frameSema != 0) pellum::port::signal(channel.frameSema);
         return;
     }
+    sync_.DiscardLateStills();
     PELLUM_CHECK_TEXT(PRE, "pChInfo->mpMode || (!pChInfo->mpMode && !pFrameExtra->passId)",
                       channel.settings.mpMode != MULTI_PASS_MODE_NONE || frame.passId == 0);
     void* const pPplInfo = mpPipelineInfoPool.Get();

@@ -1,5 +1,6 @@
 #include "camera/filters/Flow/SyncQueue.h"
 
+#include "camera/common/SysUtil.h"
 #include "camera/records/channels.h"
 #include "camera/records/frame/source.h"
 
@@ -52,8 +53,12 @@ void SyncQueue::Drop(std::uint32_t serial) {
 
 bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std::uint32_t tag,
                          sFlowSyncBuffer::Buffers buffers) {
-    sFlowSyncBuffer still = {0,     channel,           tag, sFlowSyncBuffer::STILL, false,
-                             frame, std::move(buffers)};
+    sFlowSyncBuffer still = {.channel = channel,
+                             .tag = tag,
+                             .state = sFlowSyncBuffer::STILL,
+                             .frame = frame,
+                             .buffers = std::move(buffers),
+                             .since = IspTimeCodeGet()};
     while (lone_.size != 0 && lone_.items[0].channel != channel) {
         const std::int32_t later = camera::frames_between(lone_.items[0].tag, tag);
         if (later < 0) return true; // its own partner is missing
@@ -61,6 +66,12 @@ bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std:
         if (later == 0) return stills_.push(std::move(other)) && stills_.push(std::move(still));
     }
     return lone_.push(std::move(still));
+}
+
+void SyncQueue::DiscardLateStills() {
+    constexpr std::uint64_t longest_wait = 1000 * ISP_TIME_CODES_PER_MS;
+    while (lone_.size != 0 && IspTimeCodeGet() - lone_.items[0].since > longest_wait)
+        lone_.take(0);
 }
 
 std::optional<sFlowSyncBuffer> SyncQueue::Next() {

@@ -30,6 +30,7 @@ struct sFlowSyncBuffer {
     bool isFirst = false; ///< of its pair
     sFrameExtraInfo frame = {};
     Buffers buffers;
+    std::uint64_t since = 0; ///< when a still began to wait for its partner
 };
 
 class SyncQueue {
@@ -39,10 +40,12 @@ class SyncQueue {
     // Both ignore a record that is no longer open.
     void Complete(std::uint32_t serial, sFlowSyncBuffer::Buffers buffers);
     void Drop(std::uint32_t serial);
-    /// Waits for the other camera's with the same tag. One that has lost its partner goes when a
-    /// later one comes. False: too many wait.
+    /// Waits for the other camera's with the same tag. One that has lost its partner is discarded
+    /// when a later one comes. False: too many wait.
     bool AddStill(std::size_t channel, const sFrameExtraInfo& frame, std::uint32_t tag,
                   sFlowSyncBuffer::Buffers buffers);
+    /// There may be no later one, and the host gets a photograph only when nobody holds it.
+    void DiscardLateStills();
 
     /// The next that is to be sent, or that was dropped.
     std::optional<sFlowSyncBuffer> Next();

@@ -432,6 +432,30 @@ TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
     });
 }
 
+TEST_F(FlowJobs, AStillWaitsASecondForAPartnerThatDepthCanUse) {
+    with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel it(video, 1), partner(video, 0);
+        const auto send = [](FlowChannel& channel, bool hasHostBlock) {
+            const HeldBuffer any = channel.tables.Take();
+            post_buffers(&channel.inputs[FLOWBASE_INPUT_SYNC_BUF], channel.sent,
+                         {any.get(), nullptr, hasHostBlock ? any.get() : nullptr, any.get()},
+                         frame(1));
+        };
+        for (FlowChannel* const each : {&it, &partner}) {
+            each->Lend(FLOWBASE_BUFFER_POOL_YUV0);
+            each->Start();
+            send(*each, each == &it);
+        }
+        for (const bool isLate : {false, true}) {
+            pellum::port::sleep(isLate ? 600 : 500);
+            it.Send(frame(2));
+            EXPECT_THAT(it.Frames(), ElementsAre(2));
+            EXPECT_EQ(it.tables.IsFull(), isLate);
+        }
+        EXPECT_THAT(it.Frames(FLOWBASE_OUTPUT_SYNC_BUF), IsEmpty());
+    });
+}
+
 TEST_F(FlowJobs, RandomSizesAndShortagesNeverLeaveABufferAndAreAllAnswered) {
     const char* const wanted = std::getenv("FLOW_FRAMES");
     const std::uint32_t frames = wanted != nullptr ? std::stoul(wanted) : 150;
