@@ -378,6 +378,11 @@ TEST(WhiteBalanceStories, EndAsTheHostHasOrdered) {
              "rests, balance 0, lamp 3600, wait, balance 1, wait",
              "rests, lamp 2900, wait, lock, lamp 3200", "replay 3500, lock",
              "flash, frames 12, wall 1", "pair, lock, hand 8200 6700, zoom",
+             "pair, lamp 3000, zoom, wait, wall 1, zoom, flash",
+             "pair, lamp 3000, zoom, wait, measure, flash, frames 20, lamp 6000, wait, wall 1, "
+             "measure, flash",
+             "pair, measure, zoom, flash, wait, flash",
+             "pair, zoom, wait, measure, flash, frames 14, measure",
              "sparse, pair, lamp 3000, burst 3, lock, flash, frames 9, zoom, kelvin 5000, "
              "wait, unlock, hand 5000 6000, bracket 4, scheme 4, zoom, restart 1, lock"})),
         0u);
