@@ -38,7 +38,10 @@ class Studio : public EncoderFirmware {
         if (take_) keys_.insert(static_cast<unsigned>(take_->sources.size()));
     }
     /// Time stamps go on meanwhile.
-    void pause(double seconds) { paused_ += seconds; }
+    void pause(double seconds) {
+        paused_ += seconds;
+        if (take_) due_ += std::min(seconds, 2 * patience()) * bitrate_; // made up for behind it
+    }
     void change_bitrate(double share) {
         bitrate_ = static_cast<std::uint32_t>(share * settings.bitrate);
     }
@@ -71,8 +74,7 @@ class Studio : public EncoderFirmware {
 
     /// The take is over, and somebody plays it.
     void play() {
-        constexpr int coarse = 40;            // as a quantiser parameter
-        constexpr double much = 1, saved = 3; // seconds of bits; a pause saves some
+        constexpr int coarse = 40; // as a quantiser parameter
         if (!take_) return;
         if (!take_->finish()) complain("it has no end");
         if (const std::string fault = take_->fault(coarse); !fault.empty()) complain(fault);
@@ -86,8 +88,7 @@ class Studio : public EncoderFirmware {
         for (const unsigned asked : keys_)
             if (asked + settings.b_frames < take_->sources.size() && !keys.contains(asked))
                 complain("a key frame is missing");
-        if (bits > due_ + (much + std::min(paused_, saved)) * settings.bitrate)
-            complain("it is too large");
+        if (bits > due_ + patience() * settings.bitrate) complain("it is too large");
         take_->stop();
         former_.push_back(std::move(take_));
         keys_.clear();
@@ -100,6 +101,12 @@ class Studio : public EncoderFirmware {
 
   private:
     void complain(const std::string& text) { complaints_.insert(text); }
+    /// Seconds of bits that the take may be ahead before rate control is strict. With H.264 they
+    /// grow with it.
+    double patience() const {
+        const double lasted = paused_ + 1.0 * take_->sources.size() / settings.frame_rate;
+        return settings.is_hevc() ? 1 : std::sqrt(std::max(lasted, 1.0));
+    }
     void begin() {
         bitrate_ = settings.bitrate;
         settings.adjust_encode = [this](uCMirelCmd& encode) {
