@@ -48,6 +48,7 @@ class Studio : public EncoderFirmware {
     /// Whatever is on its way is lost, with its key frames.
     void flush() {
         if (take_ && take_->flush() != MIREL_STATUS_SUCCESS) complain("it can't be flushed");
+        flushed_ = true;
         keys_.clear();
     }
     void initialise_again() {
@@ -77,7 +78,8 @@ class Studio : public EncoderFirmware {
         constexpr int coarse = 40; // as a quantiser parameter
         if (!take_) return;
         if (!take_->finish()) complain("it has no end");
-        if (const std::string fault = take_->fault(coarse); !fault.empty()) complain(fault);
+        if (!flushed_ || !take_->stream().empty()) // a flush may leave nothing to play
+            if (const std::string fault = take_->fault(coarse); !fault.empty()) complain(fault);
         double bits = 0;
         std::set<unsigned> keys; // with the frames that a B frame may put off
         for (const auto& frame : take_->frames()) {
@@ -93,6 +95,7 @@ class Studio : public EncoderFirmware {
         former_.push_back(std::move(take_));
         keys_.clear();
         paused_ = due_ = 0;
+        flushed_ = false;
     }
     void tell(chip::Sight& sight) const {
         for (const std::string& complaint : complaints_)
@@ -145,6 +148,7 @@ class Studio : public EncoderFirmware {
     std::uint32_t bitrate_ = 0;
     double paused_ = 0, due_ = 0; ///< seconds, bits
     bool restarts_ = false;       ///< rate control does, with the next frame
+    bool flushed_ = false;
     std::set<std::string> complaints_;
 };
 
