@@ -160,6 +160,7 @@ int CLensCtrlApsDrv::AFSearchLimitsSet(std::uint32_t lower, std::uint32_t upper)
 int CLensCtrlApsDrv::ApsFocusOffsetOverwrite(std::int32_t offset, bool persistent) {
     Trace("ApsFocusOffsetOverwrite");
     if (!HasApsOrGcol()) return no_aps;
+    hostOffset_ = {offset, persistent};
     pAF->SetRecalibratedOffsetValue(offset, persistent);
     return 0;
 }
@@ -194,7 +195,11 @@ int CLensCtrlApsDrv::ApsReCalSet(const void* info, std::uint64_t size) {
                           .focusOffset = it.Little(13)};
     }
     if (!HasAps()) return no_aps;
+    Recalibrate();
+    return 0;
+}
 
+void CLensCtrlApsDrv::Recalibrate() {
     const RecalibrationRecord& it = apsRecalRecord;
     const auto take_raw = [&](std::int16_t drive, int x, int y) {
         pAF->SetRecalibratedApsRawOffsetValue(it.west, it.east, it.temperature, drive, x, y, true);
@@ -218,7 +223,7 @@ int CLensCtrlApsDrv::ApsReCalSet(const void* info, std::uint64_t size) {
         break;
     case 7: {
         int x = 0, y = 0;
-        if (is_one_of(project, {23, 24, 25, 35, 36, 44, 54})) {
+        if (is_one_of(pSensor->GetProjectID(), {23, 24, 25, 35, 36, 44, 54})) {
             x = static_cast<int>(it.oisX * 256);
             y = static_cast<int>(it.oisY * 256);
             if (pOis != nullptr) pOis->OisGetPositionWoFudge(x, y, &x, &y);
@@ -231,7 +236,14 @@ int CLensCtrlApsDrv::ApsReCalSet(const void* info, std::uint64_t size) {
         pAF->SetRecalibratedOffsetValue(it.focusOffset, false);
         break;
     }
-    return 0;
+}
+
+void CLensCtrlApsDrv::ApsCalibrationDataSet(const sApsCalData& record) {
+    const float shift = pAF->apsControl.endstopOffset; // may be newer than the host's
+    pAF->APSCalibrationDataSet(&record);
+    if (HasAps()) Recalibrate();
+    pAF->apsControl.endstopOffset = shift;
+    if (hostOffset_) pAF->SetRecalibratedOffsetValue(hostOffset_->value, hostOffset_->persistent);
 }
 
 // --- the start's calibrations --------------------------------------------------------------------

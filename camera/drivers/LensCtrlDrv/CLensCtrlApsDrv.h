@@ -69,6 +69,8 @@ class CLensCtrlApsDrv : public CObject {
     // --- with the lens and its capture ---
     void ApsInit();          ///< once, after the construction
     void ApsInitParameter(); ///< and before each capture
+    /// The sensor has a new record; what the host has corrected stays.
+    void ApsCalibrationDataSet(const sApsCalData& record);
     void ApsStart(bool keepTarget);
     void ApsStop();
 
@@ -216,6 +218,7 @@ class CLensCtrlApsDrv : public CObject {
     bool apsMetaEnable = false, apsReducedMetaEnable = false;
 
   private:
+    void Recalibrate();
     int InnerLoopPost(InnerLoopEvent event);
     void PowerInnerLoop();
     int ApsInnerLoopEnable();
@@ -258,6 +261,12 @@ class CLensCtrlApsDrv : public CObject {
     void CheckTimeout(int valid);
     void OffsetFailed();
     void ApsStartupCalStatsSet();
+
+    struct FocusOffset {
+        std::int32_t value;
+        bool persistent;
+    };
+    std::optional<FocusOffset> hostOffset_;
 
     bool hasGcol_ = false, isStarted_ = false;
     bool isTakenOver_ = false; ///< by another mode, controller or capture, as of the next sample
