@@ -182,8 +182,7 @@ void CVisCtrlDrv::LensModeFollow(std::uint32_t mode) {
     if (mode == galdrinMode || mode == lens_at_rest) return;
     CLogger::Debug("MSG: ", __func__, __LINE__, "[%d ] GaldrinMode change from %d to %d\n", channel,
                    galdrinMode, mode);
-    GVSUpdateHallContext(gvsCore, is_absolute(galdrinMode) && !is_absolute(mode),
-                         is_absolute(mode));
+    gvsCore.absolutePosition = is_absolute(mode);
     galdrinMode = mode;
 }
 

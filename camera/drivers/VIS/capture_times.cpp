@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -130,25 +131,22 @@ void GVSGetPicIn(const _sGVSMetaIn& from, _sGVSPicInData& to) {
 
 // --- the lens ------------------------------------------------------------------------------------
 
-void GVSUpdateHallContext(_sGVSStorageCore& it, bool reset, bool absolute) {
-    it.resetBaseline = reset;
-    it.absolutePosition = absolute;
-}
-
 void GVSAddRawHallDataIntoRing(_sGVSStorageCore& it, const _sGVSPicInData& picIn) {
     constexpr double kept = 0.994;
+    constexpr double forgotten = 1; ///< seconds, as far as a place is looked for
     for (const sHallSample& sample : std::span(picIn.hallSample).first(picIn.hallSampleCount)) {
         const std::uint32_t slot = it.hallWriteIndex;
         it.hallWriteIndex = (slot + 1) % GVS_HISTORY;
         it.hallTime[slot] = sample.time + sample_delay;
-        if (it.resetBaseline && !it.absolutePosition)
+        const double last = it.hallTime[(slot + GVS_HISTORY - 1) % GVS_HISTORY];
+        if (std::exchange(it.resetBaseline, 0) || it.hallTime[slot] - last > forgotten) {
             it.baselineX = sample.position.x, it.baselineY = sample.position.y;
-        it.resetBaseline = 0;
-        if (it.absolutePosition) {
-            it.hallPosition[slot] = sample.position;
-            continue;
+            it.restingX = it.restingY = 0;
         }
-        it.hallPosition[slot] = sample.position - _sPosition{it.baselineX, it.baselineY};
+        // Only what the lens drifts by from now on may be left out, or the picture would hop.
+        if (it.absolutePosition) it.restingX = it.baselineX, it.restingY = it.baselineY;
+        const _sPosition drift = {it.baselineX - it.restingX, it.baselineY - it.restingY};
+        it.hallPosition[slot] = sample.position - drift;
         const auto follow = [](float& baseline, float value) {
             baseline = static_cast<float>((1 - kept) * value + kept * baseline);
         };

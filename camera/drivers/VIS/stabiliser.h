@@ -15,8 +15,6 @@ void GVSSetupParameters(_sGVSStorageCore& storage, int inWidth, int inHeight, in
 /// How many rows the slices have to cover for these sizes.
 int GVSEffectiveHeight(int inHeight, int outHeight);
 void GVSGetPicIn(const _sGVSMetaIn& metaIn, _sGVSPicInData& picIn);
-/// `absolute`: the lens's samples count from its centre, else from where it is on average.
-void GVSUpdateHallContext(_sGVSStorageCore& storage, bool reset, bool absolute);
 
 /// Fills a slice for each `derivedTransformStep` rows. What the frame is corrected by comes back in
 /// its `captureAttitude`.

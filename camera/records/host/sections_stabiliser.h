@@ -207,7 +207,9 @@ struct _sGVSStorageCore {
     FREE( 14649, 14652);
     FIXED(14652, algorithm_control, s32,          effectiveWidth);
     FIXED(14656, algorithm_control, s32,          effectiveHeight);
-    FREE( 14660, 14765);
+    FIXED(14660, algorithm_control, float,        restingX);                   ///< the baseline when places last counted from the middle
+    FIXED(14664, algorithm_control, float,        restingY);
+    FREE( 14668, 14765);
     FIXED(14765, algorithm_control, u8,           noCaptureHistory);
     FREE( 14766, 14768);
     FIXED(14768, algorithm_control, double,       captureTimeOffset);

@@ -141,9 +141,9 @@ TEST(VideoStabiliser, ALensThatMovesAsideIsFollowedFromItsMean) {
     EXPECT_NEAR(shifted(10.15, 7), 2, 1e-5);
     EXPECT_NEAR(camera.slices[3].h[2], (1 - 1 / camera.metaIn->digitalZoomFactor) * 527.5 + 2 / 1.4,
                 0.01);
-    GVSUpdateHallContext(*camera.core, true, false); // from here on it counts from where it is
-    EXPECT_NEAR(shifted(10.2, 7), -5, 1e-3);
-    EXPECT_NEAR(shifted(10.25, 9), -3.2, 0.2);
+    camera.core->absolutePosition = 0; // from here on it counts from where it is on average
+    EXPECT_NEAR(shifted(10.2, 7), 2, 0.3);
+    EXPECT_NEAR(shifted(10.25, 9), 4, 0.8);
 }
 
 TEST(VideoStabiliser, ARowKeepsWithinWhatTheScalerHolds) {

@@ -140,7 +140,8 @@ class Recording : public MovingCamera {
     void grow() { input_ = {1408, 1056}; }
 
     // µm; gravity leaves the lens at the last.
-    static constexpr Point middle = {0, 0}, aside = {40, -25}, resting = {20, -15};
+    static constexpr Point middle = {0, 0}, aside = {40, -25}, sunk = {-15, 35},
+                           resting = {20, -15};
 
   private:
     static constexpr double pixel = 1.4;    ///< µm
@@ -209,8 +210,8 @@ constexpr struct {
     double jump = 1; ///< in pixels, of a device at rest; more where the lens counts from elsewhere
 } changes[] = {
     {"the host puts the lens aside", [](auto& it) { it.stabilise(LC_OIS_MODE_REST, it.aside); }},
-    {"a still begins", [](auto& it) { it.stabilise(LC_OIS_MODE_STILL, it.aside); }, 8},
-    {"and is over", [](auto& it) { it.stabilise(LC_OIS_MODE_REST, it.aside); }, 8},
+    {"a still begins", [](auto& it) { it.stabilise(LC_OIS_MODE_STILL, it.aside); }},
+    {"and is over", [](auto& it) { it.stabilise(LC_OIS_MODE_REST, it.aside); }},
     {"the memory's crop zooms", [](auto& it) { it.zoom(2, true); }},
     {"the front end zooms", [](auto& it) { it.zoom(3, false); }},
     {"the scaler's input grows", [](auto& it) { it.grow(); }},
@@ -218,10 +219,8 @@ constexpr struct {
     {"a standby, in which the device turns", [](auto& it) { it.standby(3 * degree); }, 25},
     {"the lens's history is emptied", [](auto& it) { it.lens.ResetLenXY(0); }},
     {"the lens is let go", [](auto& it) { it.stabilise(LC_OIS_MODE_OFF, it.resting); }, 8},
-    {"it sinks",
-     [](auto& it) {
-         it.sink({-15, 35});
-     }},
+    {"it sinks", [](auto& it) { it.sink(it.sunk); }},
+    {"a still begins there", [](auto& it) { it.stabilise(LC_OIS_MODE_STILL, it.sunk); }},
     {"and is steadied again", [](auto& it) { it.stabilise(LC_OIS_MODE_VIDEO, it.middle); }, 8},
 };
 
