@@ -3,6 +3,7 @@
 #include "camera/controller/Fiske/resources.h"
 
 #include "camera/bases/CICBase.h"
+#include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -74,6 +75,12 @@ std::uint64_t CDSControllerFiske::PipelineLoad(const Channel& chDescr) const {
 void CDSControllerFiske::PipelineFrequencyRequest(const Channel& chDescr) {
     constexpr std::size_t fixed_clock_argument = 5;
     constexpr std::uint16_t dither_us = 8000, highest_dithered_rate = 60;
+    const int fps = chDescr.frameRateMax >> 8;
+    // Each stage would run for each frame of a stream that has outgrown its table. A slower one
+    // keeps its own: under a lock its frames still come as fast as before.
+    if (static_cast<float>(fps) > CPipelineDecimationService::instance->CurrentRateGet())
+        DecimationTableSelect(chDescr);
+
     std::uint32_t fixed = 0;
     CEnvironment::instance->BootArg(fixed_clock_argument, &fixed);
     if (fixed != 0 || pipelineFrequencyFixed) return;
@@ -88,7 +95,6 @@ void CDSControllerFiske::PipelineFrequencyRequest(const Channel& chDescr) {
                        ISP_PIPELINE_CLOCK);
 
     const camera::ClockRequest clock = camera::clock_for(total);
-    const int fps = chDescr.frameRateMax >> 8;
     const bool dithers =
         clock.dithers && fps <= highest_dithered_rate && camera::board_traits().dithers;
     const std::uint16_t dither = dithers ? dither_us : 0;

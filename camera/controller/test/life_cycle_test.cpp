@@ -419,6 +419,24 @@ TEST_F(LifeCycle, AFastStreamNeedsMoreRawBuffersAndThinsItsStagesOut) {
     }
 }
 
+TEST_F(LifeCycle, AStreamThatGetsFasterThinsItsStagesOut) {
+    constexpr std::uint32_t at_240 = 3;
+    ASSERT_TRUE(camera.start(1 << wide));
+    chip::PreviewStream stream(camera, wide);
+    const auto table_at = [&](std::uint32_t limit) {
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = limit << 8}));
+        return CPipelineDecimationService::instance->CurrentRateGet();
+    };
+    ASSERT_TRUE(stream.configure(at_240, 528, 378));
+    table_at(30);
+    ASSERT_TRUE(stream.start());
+    EXPECT_EQ(table_at(30), 30);
+    EXPECT_EQ(table_at(60), 60);
+    EXPECT_EQ(table_at(240), 240);
+    EXPECT_EQ(table_at(30), 240); // a lock may keep its frames as fast as they are
+    EXPECT_TRUE(stream.wait_for_pictures(2) && stream.stop());
+}
+
 TEST_F(LifeCycle, AStreamHasNoRoomToKeepForTheHistoryOfTheLast) {
     constexpr std::uint32_t at_240 = 3;
     ASSERT_TRUE(camera.start(1 << wide));
