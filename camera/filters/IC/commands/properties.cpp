@@ -53,7 +53,8 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
     // clang-format off
     static constexpr camera::Property<PropertyRequest> properties[] = {
         // The stream.
-        WORD(0x0500, options.recoveryMask),
+        // A film's end brings back the replay's copy.
+        {0x0500, WRITE(ic.options.recoveryMask = ic.replay.recoveryMask = value), READ(ic.options.recoveryMask)},
         ACTION(0x0501, ic.GenerateFakeMipiError(value)),
         {property::metadata_section, WRITE(ic.HostSectionToggle(value)), READ(value < CISP_META_DATA_TOT && ic.metaDataParam[value].enabled)},
         ACTION(property::metadata_reset, ic.HostLayoutSet(ic.DefaultLayout())),

@@ -387,6 +387,27 @@ TEST_F(Capture, AFilmsRecordThatIsSentAheadHasTheFilmsTime) {
     });
 }
 
+TEST_F(Capture, AFilmLeavesRecoveryAsTheHostHasSetItLast) {
+    with_camera([&](RawCamera& camera) {
+        constexpr std::uint32_t recovery = 0x0500;
+        ASSERT_EQ(camera.Start(), 0);
+        const auto film = after(camera, 2);
+        ASSERT_TRUE(film && camera.Stop() == 0);
+        const auto recovery_behind_a_film = [&](auto... written) {
+            std::uint32_t mask = 0xBAD;
+            EXPECT_EQ(camera.filter.Replay(0, "", 1, true, REPLAY_INPUT_BUFFERS, "", film.raw.get(),
+                                           film.host.get()),
+                      0);
+            (camera.filter.PropertyWrite(0, recovery, written), ...);
+            EXPECT_TRUE(camera.Start() == 0 && camera.Stop() == 0);
+            camera.filter.PropertyRead(0, recovery, &mask);
+            return mask;
+        };
+        EXPECT_EQ(recovery_behind_a_film(), 1u);
+        EXPECT_EQ(recovery_behind_a_film(0), 0u);
+    });
+}
+
 TEST_F(Capture, AFastFrameThatIsArmedLateIsWaitedFor) {
     with_camera([&](RawCamera& camera) {
         constexpr std::uint32_t fastest = 3; // 240 frames a second
