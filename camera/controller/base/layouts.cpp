@@ -38,7 +38,7 @@ const OutputFormat* find_output_format(std::uint32_t id) {
 }
 
 std::optional<PlaneLayout> output_layout(const sOutputConfig& config, bool ofColourBlock) {
-    constexpr std::uint32_t largest_side = 0xFFFF, stride_divider = 64;
+    constexpr std::uint32_t largest_side = 0xFFFF, widest_stride = 0xFFFF, stride_divider = 64;
     const OutputFormat* const format = find_output_format(config.format);
     if (format == nullptr || config.width == 0 || config.height == 0 ||
         config.bufferHeight < config.height ||
@@ -56,7 +56,8 @@ std::optional<PlaneLayout> output_layout(const sOutputConfig& config, bool ofCol
         const std::uint64_t size =
             stride * (plane.halfHeight ? rows / 2 + above / 2 : rows + above);
         if (stride * 8 < std::uint64_t{config.width} * plane.bitsPerPixel ||
-            size > pellumInterProcBuffDescr::payload || stride % stride_divider != 0)
+            size > pellumInterProcBuffDescr::payload || stride > widest_stride ||
+            stride % stride_divider != 0)
             return std::nullopt;
         layout.size[layout.count] = size;
         layout.stride[layout.count++] = stride;

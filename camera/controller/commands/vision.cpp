@@ -44,7 +44,7 @@ int raw_crop_set(FiskeCall& call, const wire::Value<sCIspRect>& it) {
 
 int raw_output_set(FiskeCall& call, const sCIspCmdChVisionRawResizeOutputSet& it) {
     constexpr auto pool = CIMAGEFLOW_POOL_ID_VISION_RESIZE_RAW;
-    constexpr std::uint32_t widest_stride = 0x10000;
+    constexpr std::uint32_t widest_stride = 0xFFFF;
     sDSCChannelInfoCresk& cresk = cresk_of(call);
     const eDMAPixelFormat format{it.format};
     if (!lies_inside(whole(it.width, it.height), call.channel.sensorRect) ||

@@ -48,6 +48,7 @@ TEST(ControllerArithmetic, APictureMustFitItsStrides) {
              [](sOutputConfig& it) { it.format = CISP_OUTPUT_FORMAT_YUV422; },
              [](sOutputConfig& it) { it.stride[1] = 1856; },
              [](sOutputConfig& it) { it.stride[0] = 1930; },
+             [](sOutputConfig& it) { it.stride[0] = 0x10000; },
              [](sOutputConfig& it) {
                  it.format = CISP_OUTPUT_FORMAT_YUV422_2PLANE;
                  it.stride[2] = 1930;

@@ -119,6 +119,8 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x0F02, words({6, 0, 0}), failed, {}, "Unknown NVStorage device 6."},
         {0x1002, {}},
         {0x1004, {}, failed},
+        {0x5009, words({0, 64 | 64 << 16, 0xFFC0})},
+        {0x5009, words({0, 64 | 64 << 16, 0x10000}), failed},
         {0x8106, {5, 0}, failed},
     });
 }
