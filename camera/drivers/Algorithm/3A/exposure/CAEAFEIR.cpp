@@ -267,6 +267,9 @@ void CAEAFEIR::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     }
     CAEAFE::GetMetaDataExpManual(meta, ae, manual, host, sensor);
     if (goesOn) {
+        // Too many floods in fast frames put the projector out.
+        u32& lines = s.curParams.vFrameSize;
+        if (manual.frameRate == 0) lines = std::max(lines, s.limits.virtFrmHeight);
         KeepLitFramesApart(s.curParams, irMeta.irPrevExposureUs);
         ae.vFrameSize = s.curParams.vFrameSize;
     }
