@@ -195,10 +195,13 @@ void CImageCaptureAbrin::AeAdjust(sAEMetaDataExt& ae) {
 
 /// A frame that is processed anew has waited for its exposure.
 void CImageCaptureAbrin::AeHostReport(const sAEMetaData& ae) {
-    if (auto* const host = HostBlock(pReprocessHostMeta.get()).section<sCIspMetaDataSharedAE>()) {
+    const HostBlock block(pReprocessHostMeta.get());
+    const auto* const input = block.section<sCIspMetaDataSharedInput>();
+    if (auto* const host = block.section<sCIspMetaDataSharedAE>(); host && input) {
         host->exposureTime = MicrosecondsOf(ae.exposure);
         host->gainAnalog = ae.gainAnalog;
-        host->gainDigi = ae.gainDigi;
+        host->gainDigi32 = u32{ae.gainDigi} * input->blackLevelRangeGain >> 8;
+        host->gainDigi = ic::gain16(host->gainDigi32);
         host->gainSensor = ae.gainSensor;
     }
     pReprocessHostMeta.Release();

@@ -270,6 +270,7 @@ void CImageCaptureAbrin::RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CB
     constexpr u32 processedAnew = 1;
     input->origin = processedAnew;
     input->pixelFormat = meta.format.pixelFormat;
+    input->blackLevelRangeGain = meta.blackLevelRangeGain; // old blocks may lack it
     CharacterizationFill(*input, meta.sensorConfigMode);
     block.header()->frameCount = meta.frameCount;
     std::ranges::fill(block.bytes(CISP_META_DATA_LOCAL_HIST), std::byte{});

@@ -563,6 +563,19 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             EXPECT_EQ(again->af.windowScores[15], 1ll << 40);
             EXPECT_EQ(again->ae.exposureBias, 64);
             EXPECT_EQ(again->ae.aeLockRatio, 128);
+
+            // Exposure control answers, and the block has to suit the next pass.
+            Results control(camera);
+            const auto result = std::make_unique<sAEMetaDataExt>();
+            result->updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
+            result->exposure = taken->ae.exposure;
+            result->gainAnalog = result->gainDigi = 0x100;
+            control.post(*result);
+            sleep(10);
+            const auto& input = *taken.block().section<sCIspMetaDataSharedInput>();
+            EXPECT_EQ(exposure.gainAnalog, 0x100);
+            EXPECT_EQ(exposure.gainDigi, input.blackLevelRangeGain);
+            EXPECT_EQ(exposure.gainDigi32, input.blackLevelRangeGain);
         }
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_TRUE(camera.PoolsAreFull());
