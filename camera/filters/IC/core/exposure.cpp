@@ -20,6 +20,13 @@ bool can_be_exposed(ic::u16 request, ic::u32 exposure, ic::u16 gain) {
            !(request & AE_REQUEST_ANALOG_GAIN && gain == 0);
 }
 
+/// The way back from a burst has a number of its own. A flash has it among its frames.
+ic::u32 last_number(const sAEMetaDataExt& result) {
+    const bool returns = result.bracketingCapture && result.bracketMode != AE_BRACKET_MODE_FLASH;
+    const bool several = result.bracketingCapture || result.aeMode == AE_UPDATE_SEQUENCE;
+    return result.counter + (several ? result.bracketFrameCount + returns : 1u) - 1;
+}
+
 } // namespace
 
 void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
@@ -58,10 +65,7 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
 /// Exposure control waits until a frame shows its last number, and takes a projector that it has
 /// put out for dark.
 void CImageCaptureAbrin::AePassOver(const sAEMetaDataExt& result) {
-    const u32 numbers = result.bracketingCapture              ? result.bracketFrameCount + 1
-                        : result.aeMode == AE_UPDATE_SEQUENCE ? result.bracketFrameCount
-                                                              : 1;
-    exposure.lastAEUpdateCounter = result.counter + numbers - 1;
+    exposure.lastAEUpdateCounter = last_number(result);
     contexts.passedOver = hFSMContextSwitch.Active(); // which empties the queue
     const bool darkens = IsInfrared() && !result.bracketingCapture && result.ir.pattern == 0 &&
                          result.updateFlags & AE_REQUEST_INFRARED;
@@ -140,7 +144,7 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
         }
         AeHostReport(ae);
     }
-    exposure.lastAEUpdateCounter = result.counter + result.bracketFrameCount;
+    exposure.lastAEUpdateCounter = last_number(result);
     if (bracket) exposure.irUpdateQueue.CounterSet(static_cast<u16>(exposure.lastAEUpdateCounter));
     exposure.lastAEUpdateRequest = ae.updateFlags;
 }

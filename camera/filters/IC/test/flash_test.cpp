@@ -92,6 +92,23 @@ TEST_F(CaptureFlash, SlowSyncLightsTheStillAsMuchAsAnOrdinaryFlash) {
     });
 }
 
+/// Exposure control waits for that number before it measures again.
+TEST_F(CaptureFlash, AnOrderAmidATimedOneLeavesItsLastNumber) {
+    with_flash([&](RawCamera& camera, FlashScript& script) {
+        script.start();
+        script.timed = true;
+        ASSERT_EQ(script.fire(), 0);
+        while (script.step().flash.flashPhase != Phase::mainFlash) {
+        }
+        script.step(); // the result is queued by now
+        EXPECT_EQ(camera.filter.SensorHdrRatioSet(0, 0x100), 0);
+        EXPECT_GT(script.until_still().back().level, dark);
+        after(camera, 4);
+        EXPECT_EQ(camera.Next()->ae.counter, script.number + 2);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
 TEST_F(CaptureFlash, TorchOffIsNotMeantForIt) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
