@@ -2,6 +2,7 @@
 
 #include "arch/tag.h"
 #include "camera/controller/test/whole_camera.h"
+#include "camera/demo/Cinema.h"
 #include "camera/demo/TwoCameras.h"
 #include "camera/devices/CBoardServices.h"
 #include "camera/records/capture/stills.h"
@@ -413,6 +414,44 @@ TEST_F(WholePair, TheOneThatFollowsMayStartFirst) {
                 leader.set_output(leader.preview, 528, 378) && leader.start() && it.pass(24));
     EXPECT_GT(pairs(), 1u);
     EXPECT_TRUE(it.stop());
+}
+
+/// A film gives no pulses, and needs none.
+TEST_F(WholePair, AFilmAndTheOtherCamerasStreamGoOnWhoeverStartsAndStops) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele) &&
+                camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}));
+    for (const std::uint16_t ch : {tele, wide}) {
+        SCOPED_TRACE(ch);
+        demo::Cinema cinema(camera, ch, binned);
+        chip::PreviewStream& other = it.cameras[tele - ch].stream;
+        const auto goes_on = [&] { return cinema.wait_for(cinema.shown.size() + 3); };
+        ASSERT_TRUE(cinema.record("film", 2, [] {}) && cinema.play("film", 2, true) && goes_on());
+        ASSERT_TRUE(other.configure(binned, 528, 378) && other.start());
+        EXPECT_TRUE(other.wait_for_pictures(3) && goes_on());
+        EXPECT_TRUE(other.stop() && goes_on() && cinema.stop());
+    }
+}
+
+TEST_F(WholePair, TwoFilmsHaveTheirFramesInPairsWhoeverStartsFirst) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele) && it.lead_with(wide));
+    demo::Cinema films[] = {{camera, wide, binned}, {camera, tele, binned}};
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(films[ch].record(std::to_string(ch), 2, [] {}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(ch, {.value = 1}));
+    const auto starts = [&](std::uint16_t ch) {
+        chip::PreviewStream& stream = it.cameras[ch].stream;
+        return stream.configure(binned, 528, 378) && stream.start();
+    };
+    for (const std::uint16_t first : {tele, wide}) {
+        for (const std::uint16_t ch : {first, std::uint16_t(tele - first)})
+            ASSERT_TRUE(films[ch].order(std::to_string(ch), 2, true) && starts(ch));
+        EXPECT_TRUE(it.cameras[tele].stream.wait_for_pictures(8));
+        EXPECT_EQ(previews(tele).back().tag.chInSync, 2u) << first;
+        ASSERT_TRUE(it.cameras[tele].stream.stop() && starts(tele));
+        EXPECT_TRUE(it.cameras[tele].stream.wait_for_pictures(3)) << "live beside a film";
+        EXPECT_TRUE(it.stop());
+    }
 }
 
 struct PairWithTwoExposures : WholePair {

@@ -59,8 +59,9 @@ bool CImageCaptureFiskeStub::SensorProgram() {
     return CImageCaptureFiske::SensorProgram();
 }
 
+/// A film goes on: its sensor is at rest.
 void CImageCaptureFiskeStub::SensorRoleApply() {
-    if (streaming && sensorRole_ != roleInForce_) hFSM.Post(Event::MIPI_ERR);
+    if (streaming && !IsReplaying() && sensorRole_ != roleInForce_) hFSM.Post(Event::MIPI_ERR);
 }
 
 /// A slave waits in IDLE, where commands run at once and a stop needs no frame: its master's start

@@ -14,11 +14,16 @@ enum BurstFlag : std::uint8_t { of_both = 1, of_this_camera = 2 };
 
 // --- into step, and out of it --------------------------------------------------------------------
 
-/// A master that processes the host's frames gives no pulses, so the other camera streams alone.
+/// A master whose frames are the host's gives no pulses, so the other camera streams alone. Only
+/// the frames of two films are paired without any.
 void CImageCaptureFiskePair::TriggerSyncStart() {
     const Stub& master = Camera(ClockSyncMasterCam);
     if (syncMode == SYNC_OFF || master.hDetectedSensor == nullptr || master.IsReprocessing())
         return;
+    if (master.IsReplaying() && !Camera(SlaveCam()).IsReplaying()) {
+        if (InStep()) SyncStop(false);
+        return;
+    }
     const bool enters = !hFSMMaster.Active();
     if (enters) hFSMMaster.Post(Event::HW_SYNC_TRIGGER);
     if (Slave& slave = slaves[SlaveCam()];

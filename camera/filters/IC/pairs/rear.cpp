@@ -58,7 +58,11 @@ bool CImageCaptureFiskeDualPrime::GroupCommand(std::size_t ch, std::int32_t opco
     if (opcode == ic_command::CaptureStart.opcode) {
         hDist->Reset();
         if (ch == ClockSyncMasterCam) masterFrameEnded_ = ic::none32;
-        if (ch == ClockSyncMasterCam && syncMode == SYNC_HARDWARE) TriggerSyncStart();
+        // Beside a film it depends on what the other camera shows.
+        const Stub& master = Camera(ClockSyncMasterCam);
+        const bool besideFilm = master.IsCapturing() && master.IsReplaying();
+        if ((ch == ClockSyncMasterCam || besideFilm) && syncMode == SYNC_HARDWARE)
+            TriggerSyncStart();
     }
     if (opcode == ic_command::CaptureStop.opcode && ch == ClockSyncMasterCam && InStep())
         SyncStop(true);
