@@ -175,7 +175,7 @@ struct CAlgoControl::Machine {
             shared.stillPair = {sync.tag, false,
                                 d.is_measured_first() ? std::move(d.currMultiPassInfo.ltmBuf)
                                                       : HeldBuffer(),
-                                d.paramNoiClr.ltm.msExposureProduct[true], d.drivers->sceneCurve};
+                                d.paramNoiClr.ltm.msExposureProduct[true], d.drivers->stillCurve};
         }
         if (d.bMultiPassPrep) d.currMultiPassInfo = {};
         if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;

@@ -81,6 +81,7 @@ struct Drivers {
     /// What the image's gamma table holds, if that is known.
     std::optional<ToneCurve> toneCurve;
     ToneCurve sceneCurve = {}; ///< what the host is told, also where the square root stands there
+    ToneCurve stillCurve = {}; ///< the last still's: other frames may come between its passes
 
     /// Room for work that is too large for the task's stack.
     struct Scratch {

@@ -104,6 +104,7 @@ void FrameSetup::ToneCurveSetup() {
         std::ranges::copy(recorded->toneCurve, drv.sceneCurve.begin());
     else
         drv.sceneCurve = ToneCurveChoose();
+    if (frame.still()) drv.stillCurve = drv.sceneCurve;
     const ToneCurve& wanted = tuning.bSqrtToneCurveCurr ? sqrtToneCurve : drv.sceneCurve;
     // A table that stays as it is isn't sent to the hardware again.
     if (drv.toneCurve == wanted) return;

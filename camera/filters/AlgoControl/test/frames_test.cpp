@@ -380,7 +380,7 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
     });
 }
 
-TEST_F(AlgoFrames, APairsPhotographsShareAFlashsCurveThoughAPreviewComesBetween) {
+TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
                    tele = std::make_unique<AlgoChannel>(pipeline, 1);
@@ -391,10 +391,32 @@ TEST_F(AlgoFrames, APairsPhotographsShareAFlashsCurveThoughAPreviewComesBetween)
                 meta.syncTag = {.tag = 0, .chInSync = cameras & 15, .msEnabled = 1};
             };
         };
+        const auto give_curve = [&](std::uint16_t level) {
+            wide->Give(CALGOCONTROL_INPUT_TONE_CURVE, [level](void* data) {
+                static_cast<sToneCurveMetaData*>(data)->curve.fill(level);
+            });
+        };
+        const auto curve_of_second = [&] {
+            const Output second = tele->Process(as(false, 2), FRAME_KIND_STILL);
+            return second.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0];
+        };
         take_flash(*wide, as(true, 2));
         wide->Process(as(true, 1));
-        const Output second = tele->Process(as(false, 2), FRAME_KIND_STILL);
-        EXPECT_EQ(second.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0], flash_curve);
+        EXPECT_EQ(curve_of_second(), flash_curve);
+
+        // The host has a picture of its own developed between the passes.
+        give_curve(5);
+        const std::uint32_t frame = wide->frameCount;
+        wide->Send(
+            [&](sMetaData& meta) {
+                in_passes(MULTI_PASS_MODE_HDR_CAPTURE)(meta);
+                as(true, 2)(meta);
+            },
+            FRAME_KIND_STILL);
+        wide->Process({}, FRAME_KIND_GENERAL_PROCESS);
+        wide->Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
+        EXPECT_THAT(numbers_of(wide->Receive()), ElementsAre(frame));
+        EXPECT_EQ(curve_of_second(), 5);
     });
 }
 
