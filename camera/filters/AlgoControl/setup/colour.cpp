@@ -99,12 +99,13 @@ void FrameSetup::ToneCurveSetup() {
                   "bLtmRgbGTC=%d",
                   d.channel, meta.frameCount, noi.toneCurveFrame, ae.bracketingCapture,
                   ae.bracketMode, noi.bSqrtToneCurve, noi.bUseLtmRgbGTC);
-    if (drv.hClrDrv.IsGammaBypass()) return;
     if (const auto* const recorded = Recorded(hostRgb))
         std::ranges::copy(recorded->toneCurve, drv.sceneCurve.begin());
     else
         drv.sceneCurve = ToneCurveChoose();
     if (frame.still()) drv.stillCurve = drv.sceneCurve;
+    // The partner follows the curve also while this camera applies none.
+    if (drv.hClrDrv.IsGammaBypass()) return;
     const ToneCurve& wanted = tuning.bSqrtToneCurveCurr ? sqrtToneCurve : drv.sceneCurve;
     // A table that stays as it is isn't sent to the hardware again.
     if (drv.toneCurve == wanted) return;

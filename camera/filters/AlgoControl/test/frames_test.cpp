@@ -417,6 +417,12 @@ TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
         wide->Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
         EXPECT_THAT(numbers_of(wide->Receive()), ElementsAre(frame));
         EXPECT_EQ(curve_of_second(), 5);
+
+        constexpr int gamma = 34;
+        pipeline.algo.ComponentEnable(0, gamma, false);
+        give_curve(6);
+        wide->Process(as(true, 2), FRAME_KIND_STILL);
+        EXPECT_EQ(curve_of_second(), 6) << "the first applies none itself";
     });
 }
 
