@@ -42,6 +42,8 @@ class CAEAFE : public CObject {
     /// In its place, for a frame that is processed again.
     void SetPreSceneBrightness(u32 brightness) { s.meter.curSceneBrightnessEstimate = brightness; }
     void SetCurrentEIT(u64 eit) { s.curParams.currentEIT = s.curParams.previousEIT = eit; }
+    /// By which the sensor gets less than the EIT. While exposure is held, nothing solves for it.
+    void SetEV0Ratio(u16 ratio) { s.ev0Ratio = ratio; }
     /// The number of the last request that has gone to the sensor.
     void SetRequestCounter(u16 counter) { lastRequestCounter = counter; }
     void Process(u32 flickerFreq, const sMetaData& meta, bool hold = false,

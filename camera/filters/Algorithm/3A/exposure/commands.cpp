@@ -182,11 +182,11 @@ void AEChannel::HoldWith(u16 bias) {
 void AEChannel::HoldShown() {
     constexpr double tolerance = 0.03; // a pair's cameras round each other's exposures
     const auto before = double(lock->held.set.currentEIT);
-    pCAE->StoreAEParams(lock->held);
     const sAEMetaData& shown = frame->meta.ae;
+    pCAE->SetEV0Ratio(shown.ev0Ratio); // bursts and biases count with it, too
+    pCAE->StoreAEParams(lock->held);
     lock->held.set.vFrameSize = shown.vFrameSize;
     lock->held.set.sifrWeight = shown.sifrWeight;
-    lock->held.ev0Ratio = shown.ev0Ratio;
     HoldWith(pCAE->GetExposureBias());
     if (std::abs(double(lock->held.set.currentEIT) - before) > tolerance * before)
         lock->byHand.reset();

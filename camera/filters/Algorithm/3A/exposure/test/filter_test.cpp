@@ -570,11 +570,23 @@ TEST_F(ExposureFilter, ALockHoldsItsOwnExposureWhenTheLeadComesBack) {
 TEST_F(ExposureFilter, ALockHoldsAllThatMakesAnothersFrameAsBrightAsItIs) {
     with<RearStation>(1000, [](RearStation& it) {
         sAEMetaData& ae = it.scene.meta.ae;
+        ASSERT_EQ(it.filter.PropertyWrite(it.ch, AE_PROPERTY_EV_MINUS_ENABLE, 1, true), 0);
         it.Frames(20);
         ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
         ae.exposure = ae.exposure * 256 / 362;
         ae.ev0Ratio = 362;
         it.Frames();
+
+        const sAEBracketingParams burst = plan_of(AE_BRACKET_MODE_HDR, 1);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &burst, true), 0);
+        it.Frames();
+        ASSERT_EQ(it.result.bracketFrameCount, 1);
+        EXPECT_EQ(it.result.ev0Ratio, 362);
+        it.Frames(8);
+        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 300, 0, true), 0);
+        it.Frames(8);
+        EXPECT_EQ(ae.ev0Ratio, 362);
+
         it.scene.meta.isSifrOn = ae.sifrSkipRatio = 1; // which comes last
         ae.sifrWeight = 0.5f;
         it.Frames();
