@@ -182,7 +182,9 @@ int AEChannel::FSMFlashRestore() {
     pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE, lock ? &lock->held : nullptr,
                                   &frame->meta.flash);
     restorePending = true;
-    if (std::exchange(restoreQueued, false)) {
+    // A batch has one ratio for all its frames, and the pre-flash has changed it.
+    const bool isBack = result.ev0Ratio == frame->meta.ae.ev0Ratio;
+    if (std::exchange(restoreQueued, false) && isBack) {
         result.updateFlags = 0;
         result.ev0Ratio = unity;
     } else {

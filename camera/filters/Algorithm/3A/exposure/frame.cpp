@@ -243,6 +243,7 @@ void AEChannel::SendDue() {
     }
     foundWith = pCAE->GetExposureBias();
     lock->gain.reset();
+    pCAE->SetEV0Ratio(lock->held.ev0Ratio); // a measurement has changed it
     if (std::exchange(biasPending, false)) {
         if (lock->asShown && foundWith == lock->bias) {
             pCAE->RestoreAEParams(lock->held);

@@ -118,7 +118,7 @@ struct Station {
         const bool repeats = result.aeMode == AE_UPDATE_IR_REPEAT;
         if (repeats) one.strobePattern = result.ir.irStrobe[0];
         if (result.aeMode == AE_UPDATE_IR_CANCEL) one.updateFlags = AE_REQUEST_INFRARED;
-        const bool bracket = result.bracketFrameCount != 0 && result.flashUpdate == 0 && !repeats;
+        const bool bracket = result.bracketFrameCount != 0 && !repeats;
         if (!bracket) return scene.Request(one);
 
         bracketModes.push_back(result.pair.masterFrames[0].bracketMode);
@@ -130,7 +130,8 @@ struct Station {
             scene.Request(one);
         }
         number_ = u16(one.counter - 1);
-        if (result.aeMode == AE_UPDATE_SEQUENCE) return; // its last frame's exposure stays
+        // The last frame's exposure stays.
+        if (result.aeMode == AE_UPDATE_SEQUENCE || result.flashUpdate != 0) return;
         const u16 behind = one.counter;
         one = scene.meta.ae;
         one.updateFlags = exposure::request_all;

@@ -32,7 +32,7 @@ sAEBracketingParams plan_of(u32 mode, u8 count) {
 /// Answers how bright its photograph is.
 u32 photograph_by_flash(RearStation& it, float preflash) {
     constexpr u32 ratio = 4;
-    EXPECT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
+    EXPECT_EQ(Asker(it, prepare).answer, 0);
     it.scene.meta.flash.flashRatioA = ratio * 256;
     it.scene.meta.flash.flashRatioB = 256;
     it.Flash(FlashPhase::preflash1, preflash);
@@ -595,6 +595,23 @@ TEST_F(ExposureFilter, ALockHoldsAllThatMakesAnothersFrameAsBrightAsItIs) {
         EXPECT_EQ(ae.ev0Ratio, 362);
         EXPECT_TRUE(ae.sifrSkipRatio);
         EXPECT_EQ(ae.sifrWeight, 0.5f);
+    });
+}
+
+/// The way back is sent with the main flash, whose ratio the pre-flash has changed.
+TEST_F(ExposureFilter, ALockInBrightLightKeepsItsRoomForHighlightsBehindATimedFlash) {
+    with<RearStation>(30'000, [](RearStation& it) {
+        constexpr u32 timed = 1 << 16 | 4000;
+        ASSERT_EQ(it.filter.PropertyWrite(it.ch, AE_PROPERTY_EV_MINUS_ENABLE, 1, true), 0);
+        ASSERT_EQ(it.filter.PropertyWrite(it.ch, AE_PROPERTY_FLASH_TIMING, timed, true), 0);
+        it.Frames(60);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        const sAEMetaData held = it.scene.meta.ae;
+        ASSERT_GT(held.ev0Ratio, 256);
+        it.scene.lux = 300;
+        photograph_by_flash(it, 100);
+        EXPECT_EQ(it.scene.meta.ae.ev0Ratio, held.ev0Ratio);
+        EXPECT_EQ(it.scene.meta.ae.exposure, held.exposure);
     });
 }
 
