@@ -103,7 +103,7 @@ CMIRELCommonController::GetFrameType(const _sMIRELFrameInfo& frame,
         rateControl->updatePTS(info);
         if (info.pts != 0) {
             float fps, duration;
-            rateControl->getFpsAndDuration(fps, duration);
+            rateControl->getFpsAndDuration(info.timescale, fps, duration);
             frameType->UpdateFpsAndDuration(fps, duration);
         }
     }

@@ -21,9 +21,12 @@ class FrameClock {
     bool HasTimestamps() const { return hasTimestamps; }
     double Seconds(std::uint32_t frame) const { return slots[frame % slotCount].seconds; }
 
-    float Rate() const { return rate; }                       // frames per second, smoothed
-    float Duration() const { return duration; }               // of the last frame, in ticks
-    float AverageDuration() const { return averageDuration; } // smoothed, in ticks
+    float Rate() const { return rate; }         // frames per second, smoothed
+    float Duration() const { return duration; } // of the last frame, in its ticks
+
+    /// Smoothed, in ticks of the frame that asks: it may have another unit than the last one
+    /// measured.
+    float AverageDuration(std::int32_t timescale) const;
 
   private:
     static constexpr std::uint32_t slotCount =
@@ -39,6 +42,7 @@ class FrameClock {
     Slot latest = {};
     bool hasTimestamps = false;
     float rate = 30;
+    std::int32_t unit = 0; ///< ticks per second of both durations
     float duration = 0;
     float averageDuration = 0;
 };

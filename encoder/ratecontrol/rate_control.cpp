@@ -149,9 +149,9 @@ void CRateControl::updateTempID(std::uint16_t temporalId, std::uint16_t virtualT
     Active().virtualTemporalId = virtualTemporalId;
 }
 
-void CRateControl::getFpsAndDuration(float& fps, float& duration) const {
+void CRateControl::getFpsAndDuration(std::int32_t timescale, float& fps, float& duration) const {
     fps = Pass(rcIndex).clock.Rate();
-    duration = Pass(rcIndex).clock.AverageDuration();
+    duration = Pass(rcIndex).clock.AverageDuration(timescale);
 }
 
 std::uint32_t CRateControl::RateControl(const QpRequest& request) {

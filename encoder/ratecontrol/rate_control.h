@@ -66,7 +66,8 @@ class CRateControl {
         return Ask(info, ReferencePatterns::l13);
     }
 
-    void getFpsAndDuration(float& fps, float& duration) const;
+    /// The duration is an average, in ticks of the given unit.
+    void getFpsAndDuration(std::int32_t timescale, float& fps, float& duration) const;
     HierarchicalMode getHierarchicalMode() const { return session.hierMode; }
     const PassState& Pass(std::uint32_t pass) const { return passes[pass & 1]; }
 

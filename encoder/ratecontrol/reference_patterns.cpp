@@ -52,7 +52,7 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     const float baseRate = static_cast<float>(session.baseFrameRate);
     // Time stamps are rounded and jitter, and the measured rate with them.
     if (std::round(clock.Rate()) <= baseRate ||
-        (info.frameNumber != 0 && clock.AverageDuration() <= 0)) {
+        (info.frameNumber != 0 && clock.AverageDuration(info.timescale) <= 0)) {
         framesSinceBase = 0;
         return false;
     }

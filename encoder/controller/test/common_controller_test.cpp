@@ -108,7 +108,7 @@ TEST_F(CommonController, GlobalMotionReachesTheUnitsOfUsedReferences) {
     EXPECT_NE(Register(0x11F411C), 0u);
 }
 
-/// Time stamps give the frame rate, the frame rate the places in a group.
+/// Time stamps give the frame rate, the frame rate the places in a group, whatever their unit.
 TEST_F(CommonController, FrameTypesOfAStream) {
     sCRCInitParams session = {};
     session.codec = 1;
@@ -132,13 +132,15 @@ TEST_F(CommonController, FrameTypesOfAStream) {
     for (std::uint32_t number = 0; number < 6; ++number) {
         _sMIRELFrameInfo frame = {};
         frame.frameNumber = number;
-        frame.timeStamp = 3000 * number;
-        frame.timeScale = 90000;
+        frame.timeScale = number == 2 ? 90000 : 600;
+        frame.timeStamp = number * frame.timeScale / 30;
         update.keyRequest = number == 5 ? KEY_REQUEST_IDR : 0;
         update.reset = number == 5;
         const auto choice = controller.GetFrameType(frame, update);
         types.push_back(choice.decision.type);
         places.push_back(choice.groupPosition);
+        for (int stage = 0; stage < 2; ++stage) // the search, then the coding
+            controller.rateControl->calcFPSinstantaneous(describeFrame(frame, update), 0);
     }
     EXPECT_THAT(types, ElementsAre(3, 2, 11, 2, 1, 3));
     EXPECT_THAT(places, ElementsAre(0, 1, 2, 3, 4, 0));

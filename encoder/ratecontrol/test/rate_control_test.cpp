@@ -322,7 +322,7 @@ TEST(RateControl, AStreamThatBeginsLaterKnowsHowLongItsFirstFrameLasts) {
     stream.frames = 30;
     stream.Code();
     float rate, duration;
-    stream.rateControl.getFpsAndDuration(rate, duration);
+    stream.rateControl.getFpsAndDuration(90000, rate, duration);
     EXPECT_EQ(duration, 3000);
 }
 
@@ -331,7 +331,7 @@ TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 3003ull; };
     stream.CodeSeconds(2);
     float rate, duration;
-    stream.rateControl.getFpsAndDuration(rate, duration);
+    stream.rateControl.getFpsAndDuration(90000, rate, duration);
     EXPECT_NEAR(rate, 29.97, 0.01);
     EXPECT_NEAR(duration, 3003, 0.1);
 
@@ -340,7 +340,7 @@ TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
     info.pts = 60 * 3003;
     info.timescale = 90000;
     stream.rateControl.Reset(info);
-    stream.rateControl.getFpsAndDuration(rate, duration);
+    stream.rateControl.getFpsAndDuration(90000, rate, duration);
     EXPECT_EQ(rate, 29);
     EXPECT_EQ(stream.Code(), static_cast<std::uint32_t>(stream.rateControl.Pass(0).initialQp));
     EXPECT_NEAR(stream.CodeSeconds(20) / stream.requestedBitrate, 1, 0.05);
