@@ -184,6 +184,7 @@ void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 p
     if (played && !HostPlays()) // it has sent the sensor exposures of its own up to now
         filter_.ExposureSend(clocks, [&] { return filter_.hSensor->ExposureUpdate(clocks); });
     if (lit || wish_ != Wish::revoked) wish_ = isHosts ? Wish::forgotten : Wish::inForce;
+    filter_.exposure.lightIsNew &= IsPutOut(); // once it has come, it may be put out again
     if (shines && (run_ == Run::stopped || run_ == Run::stopRequested))
         CLogger::Print("trying to config projector in OFF state!\n");
 }

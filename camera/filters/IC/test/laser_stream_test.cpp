@@ -504,7 +504,17 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
             {[&] { camera->filter.LEDTurnOff(0), after(*camera, 8); }, 0},
             {[&] { camera->filter.LEDTurnOff(0), order(others); }, 4},
             {[&] { order(others), camera->filter.LEDTurnOff(0); }, 0},
+            {[&] {
+                 driver->SpecialFn(1, CStrobeFenwa::guards.constants, 2, 40'000); // µs between two
+                 order(STROBE_TYPE_FLOOD);
+                 for (int i = 0; i < 8; ++i)
+                     next();
+                 EXPECT_EQ(flags, CProjectorControl::floodTooClose);
+             },
+             0},
         };
+        unsigned calibrated[3] = {0, 0, 222'000 / 25};
+        driver->SetCalCurrents(calibrated);
         for (const auto& [end, expected] : cases) {
             const unsigned before = model.laser.pulses;
             camera->filter.LEDTorchSet(0, 1);
@@ -523,7 +533,10 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
             frame.analogGain = frame.digitalGain = 0x100;
             frame.firstBracket = frame.lastBracket = 1;
             results.post(burst);
-            after(*camera, 12);
+            flags = 0;
+            for (int i = 0; i < 12; ++i)
+                next();
+            EXPECT_EQ(flags, 0u) << "floods have begun again";
             const unsigned pulses = model.laser.pulses;
             after(*camera, 4);
             EXPECT_EQ(model.laser.pulses - pulses, expected);
