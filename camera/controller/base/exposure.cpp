@@ -53,9 +53,12 @@ bool switches_contexts(const sDSCChannelInfo& chDescr, std::uint32_t configNum) 
 std::uint32_t frame_length_at(const sDSCChannelInfo& chDescr, const sCICConfigurationGet& config,
                               std::uint16_t fps) {
     constexpr std::uint32_t time_of_flight_sensor = 0x1190;
+    constexpr std::uint32_t imx303 = 0x303, imx313 = 0x313, two_lines_at_once_config = 7;
     if (chDescr.sensorID == time_of_flight_sensor) return config.frameLength;
-    const std::uint64_t lineRate =
-        quotient(std::uint64_t{config.pixelClock} << 8, config.lineLength);
+    std::uint64_t lineRate = quotient(std::uint64_t{config.pixelClock} << 8, config.lineLength);
+    if ((chDescr.sensorID == imx303 || chDescr.sensorID == imx313) &&
+        chDescr.configNum == two_lines_at_once_config)
+        lineRate /= 2;
     const std::uint16_t rate = std::min(std::max(fps, config.minFrameRate), config.maxFrameRate);
     return static_cast<std::uint32_t>(quotient(lineRate, rate));
 }

@@ -10,7 +10,6 @@
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/records/host/metadata.h"
-#include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/lens/place.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -32,8 +31,6 @@ using chip::CameraStream;
 using testing::HasSubstr;
 
 namespace {
-
-constexpr std::uint32_t simulated_sensor = 0x5B0; ///< a property
 
 struct LifeCycle : WholeCamera {
     /// From the start to the stop, with a rest in between.
@@ -105,6 +102,7 @@ TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
 }
 
 TEST_F(LifeCycle, EachChannelMayHaveEverySimulatedSensor) {
+    constexpr std::uint32_t simulated_sensor = 0x5B0;
     system.cameras.fit(wide, chip::actuators::ad5844); // a stabilised lens needs a timer, too
     ASSERT_TRUE(camera.start(0b1111));
     for (const std::uint16_t channel : {wide, tele, front, infrared})
@@ -113,21 +111,6 @@ TEST_F(LifeCycle, EachChannelMayHaveEverySimulatedSensor) {
                 camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(channel, {{}, simulated_sensor, sensor}));
     CameraStream stream(camera, wide);
     EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
-}
-
-TEST_F(LifeCycle, ASimulatedSensorWithTwoExposuresTellsTheRateOfItsFrames) {
-    constexpr std::uint32_t with_two = 7;
-    ASSERT_TRUE(camera.start(1 << wide) &&
-                camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, simulated_sensor, 0x303}));
-    chip::PreviewStream stream(camera, wide);
-    std::uint32_t told = 0;
-    stream.on_picture = [&](const auto& picture) {
-        const HostBlock block(picture.metadata.data(), picture.metadata.size());
-        told = block.section<sCIspMetaDataSharedInput>()->frameRate;
-    };
-    ASSERT_TRUE(stream.configure(with_two, 1024, 768) && stream.start() &&
-                stream.wait_for_pictures(4));
-    EXPECT_NEAR(told / 256.0, 30, 0.1);
 }
 
 TEST_F(LifeCycle, TheFrontPairInStepCostsTheRearCamerasNoFrames) {

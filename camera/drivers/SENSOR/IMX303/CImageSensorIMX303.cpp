@@ -137,14 +137,17 @@ unsigned int CImageSensorIMX303::FrameLengthCode(unsigned int totalV) const {
     return IsSifrS() ? std::max(totalV, shortest_sifr_s_frame) : totalV;
 }
 
-unsigned int CImageSensorIMX303::IntegrationMarginGet(unsigned int totalV) const {
-    return integrationMargin_ + (IsSifrS() ? totalV - totalV / 2 : 0);
+unsigned short CImageSensorIMX303::FrameRateSet(unsigned short fps) {
+    if (!IsSifrS()) return CImageSensorLinked::FrameRateSet(fps);
+    PELLUM_CHECK(PRE, fps > 0);
+    totalV_ = FrameLengthCode(totalV_);
+    Send({registers_.frameLength(totalV_)});
+    return std::clamp(fps, Mode().minFps, Mode().maxFps);
 }
 
 unsigned int CImageSensorIMX303::QueueExposure(unsigned int totalV, unsigned int exposure) {
     constexpr unsigned int longest_second = 408;
-    const int most = static_cast<int>(totalV - IntegrationMarginGet(totalV));
-    const unsigned int lines = LinesOf(exposure, 2, most);
+    const unsigned int lines = LinesOf(exposure, 2, static_cast<int>(totalV - integrationMargin_));
     Queue({registers_.exposure(lines & ~1u)});
     if (!sifrOn_) return lines;
     const unsigned int ratio = hdrRatioRequested_;
@@ -152,6 +155,16 @@ unsigned int CImageSensorIMX303::QueueExposure(unsigned int totalV, unsigned int
     hdrRatio_ = static_cast<std::uint16_t>(lines * unity / second);
     Queue({imx::word(0x0196, second)});
     return lines;
+}
+
+int CImageSensorIMX303::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int exposure) {
+    if (!IsSifrS()) return CImageSensorLinked::ExposureWithTotalVUpdate(totalV, exposure);
+    const unsigned int both = FrameLengthCode(2 * totalV);
+    QueueExposure(both / 2, exposure);
+    Queue({registers_.frameLength(both)});
+    const int result = Trigger(I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH);
+    if (result == SMB_OK) totalV_ = totalV;
+    return result;
 }
 
 unsigned int CImageSensorIMX303::SensorShutterValueQuery(unsigned int exposure) {

@@ -39,7 +39,7 @@ class CImageSensorIMX303 : public CImageSensorLinked {
                        const sSensorModuleDeviceData* module, bool fake,
                        const imx::Chip* ownChip = &chip);
 
-    using CImageSensorLinked::StreamingStart;
+    using CImageSensorLinked::ExposureWithTotalVUpdate, CImageSensorLinked::StreamingStart;
 
     int Standby(bool) override;
     int StreamingStart() override;
@@ -53,7 +53,8 @@ class CImageSensorIMX303 : public CImageSensorLinked {
         return config < 2 || config == 4 || config == 6 || config == 7;
     }
     unsigned int PixFreqGet(unsigned long) override { return ModeOrFirst().pixClk; }
-    unsigned int IntegrationMarginGet(unsigned int totalV) const override;
+    unsigned short FrameRateSet(unsigned short fps) override;
+    int ExposureWithTotalVUpdate(unsigned int totalV, unsigned int exposure) override;
     unsigned int SensorShutterValueQuery(unsigned int exposure) override;
     void ReadOutSizeSet(bool custom, unsigned short, unsigned short, unsigned short yStart,
                         unsigned short yEnd, bool shortPosition) override;
@@ -85,6 +86,9 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     }
     int LinkRateSet(unsigned long value) override;
     unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
+    unsigned int ExposureRoom() const override {
+        return IsSifrS() ? totalV_ >> 1 & 0x7FFF : totalV_;
+    }
     unsigned int FrameLengthCode(unsigned int totalV) const override;
     bool HasSecondExposure(unsigned long config) const override {
         return config == 4 || (config == 7 && !IsES1());
@@ -105,7 +109,7 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     bool IsES1() const { return esRevision_ == 1; }
 
   private:
-    /// The mode whose two exposures each have half of the frame.
+    /// The mode whose two exposures each have a frame of their own.
     bool IsSifrS() const { return currentConfig_ == 7 && !IsES1(); }
     void UpdateLpdpOutPatch();
     void ThumbnailStreamsAllocate();

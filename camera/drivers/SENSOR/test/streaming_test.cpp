@@ -186,7 +186,7 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
         {chip::imx356, 0, 100, 2}, // less than its fine integration
         {chip::imx356, 0, 100 * 4128 + 723, 98},
         {chip::imx303, 0, longest, 6384 - 14},
-        {chip::imx303, 7, longest, 6384 / 2 - 14},
+        {chip::imx303, 7, longest, 3192 / 2 - 14},
         {chip::imx314, 0, 0, 1},
         {chip::imx314, 0, longest, 2528 - 8},
         {chip::imx229, 2, longest, 1306},
@@ -226,6 +226,21 @@ TEST_F(SensorStreaming, AnExposureUpToTheMarginIsntCut) {
                 return reg(place.address, place.bytes);
             };
             EXPECT_LT(written(longest - 4), written(longest)) << kind->name;
+        }
+    });
+}
+
+/// Exposure control takes a frame's length for the time that there is to expose.
+TEST_F(SensorStreaming, EachOfTwoExposuresHasTheLengthThatIsToldOfAFrame) {
+    with_bus([&] {
+        for (const chip::SensorChip* const kind : {&chip::imx303, &chip::imx313}) {
+            attach(*kind);
+            stream(7);
+            const unsigned lines = sensor->TotalVGet() + 300;
+            EXPECT_EQ(sensor->ExposureWithTotalVUpdate(lines, 0x7FFFFFFF), 0);
+            const chip::Place place = kind->layout.exposure.lines;
+            EXPECT_EQ(reg(place.address, place.bytes), lines - 14) << kind->name;
+            EXPECT_EQ(reg(0x0156, 2), 2 * lines) << kind->name;
         }
     });
 }
