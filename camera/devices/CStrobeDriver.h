@@ -199,9 +199,9 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     std::array<std::uint16_t, 2> strobeCurrent_ = {};
     std::uint16_t preFlashCCTEstimate_ = 0; ///< K
     eFlashLEDType ledType_ = FLASH_LED_TYPE_NONE;
-    std::uint32_t preFlashCurrentLimit_ = 100 * one, preFlashLimitScale_ = one;    ///< mA
-    std::uint32_t mainFlashCurrentLimit_ = one, mainFlashLimitScale_ = one;        ///< A
-    std::uint32_t mainFlashLoad_ = one;                                            ///< a scale, too
+    std::uint32_t preFlashCurrentLimit_ = 100 * one, preFlashLimitScale_ = one; ///< mA
+    std::uint32_t mainFlashCurrentLimit_ = one, mainFlashLimitScale_ = one;     ///< A
+    std::uint32_t mainFlashLoad_ = UINT32_MAX; ///< a scale, too; none until a flash names one
     std::uint32_t torchCurrentLimit_ = 50 * one, torchLimitScale_ = one;           ///< mA
     std::uint32_t flashlightCurrentLimit_ = 50 * one, flashlightLimitScale_ = one; ///< mA
     /// In each the cool LED's current above the warm one's, with 8 fraction bits. 0: no override.

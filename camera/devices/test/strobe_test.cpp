@@ -72,13 +72,15 @@ TEST_F(Strobes, TheMainFlashTakesALimitOrAScale) {
     with_strobe([](Strobe& strobe) {
         const struct {
             unsigned short select, value;
-            unsigned limit, scale;
-        } steps[] = {{1, 16, 0x10000, 0x10000},
-                     {1, 17, 0x10000, 0x1100},
-                     {1, 0x180, 0x10000, 0x10000},
-                     {0, 3, 0x300, 0x10000}};
-        for (const auto& [select, value, limit, scale] : steps) {
+            unsigned load, limit, scale;
+        } steps[] = {{1, 16, 0, 0x10000, 0x10000},
+                     {1, 17, 0, 0x10000, 0x1100},
+                     {1, 0x180, 0, 0x10000, 0x18000},
+                     {1, 0x180, 0x10000, 0x10000, 0x10000},
+                     {0, 3, 0, 0x300, 0x10000}};
+        for (const auto& [select, value, load, limit, scale] : steps) {
             EXPECT_EQ(strobe.LEDMainFlashCurrentLimitSet(select, value), value & 0xFF);
+            strobe.MainFlashLoadSet(load);
             EXPECT_EQ(strobe.mainFlashCurrentLimit_, limit);
             EXPECT_EQ(strobe.LEDMainFlashLimitScaleGet(), scale);
         }
