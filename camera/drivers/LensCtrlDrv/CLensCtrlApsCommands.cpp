@@ -195,6 +195,7 @@ int CLensCtrlApsDrv::ApsReCalSet(const void* info, std::uint64_t size) {
                           .focusOffset = it.Little(13)};
     }
     if (!HasAps()) return no_aps;
+    if (hostOffset_) hostOffset_->isOlder = true;
     Recalibrate();
     return 0;
 }
@@ -241,9 +242,15 @@ void CLensCtrlApsDrv::Recalibrate() {
 void CLensCtrlApsDrv::ApsCalibrationDataSet(const sApsCalData& record) {
     const float shift = pAF->apsControl.endstopOffset; // may be newer than the host's
     pAF->APSCalibrationDataSet(&record);
+    // Each adds to the one before or replaces it, so they come in the host's order.
+    const auto correct = [&](bool older) {
+        if (hostOffset_ && hostOffset_->isOlder == older)
+            pAF->SetRecalibratedOffsetValue(hostOffset_->value, hostOffset_->persistent);
+    };
+    correct(true);
     if (HasAps()) Recalibrate();
+    correct(false);
     pAF->apsControl.endstopOffset = shift;
-    if (hostOffset_) pAF->SetRecalibratedOffsetValue(hostOffset_->value, hostOffset_->persistent);
 }
 
 // --- the start's calibrations --------------------------------------------------------------------

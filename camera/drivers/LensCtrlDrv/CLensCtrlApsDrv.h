@@ -265,6 +265,7 @@ class CLensCtrlApsDrv : public CObject {
     struct FocusOffset {
         std::int32_t value;
         bool persistent;
+        bool isOlder = false; ///< than the recalibration
     };
     std::optional<FocusOffset> hostOffset_;
 

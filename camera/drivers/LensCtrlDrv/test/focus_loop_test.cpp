@@ -350,6 +350,10 @@ TEST_F(FocusLoop, KeepsWhatTheHostHasCorrectedWithANewRecord) {
         loop.ApsCalibrationDataSet(*aps);
         EXPECT_EQ(target(), corrected);
         EXPECT_EQ(driver->apsControl.endstopOffset, shift);
+
+        loop.ApsReCalSet(recalibration.data(), recalibration.size());
+        loop.ApsCalibrationDataSet(*aps);
+        EXPECT_EQ(target(), recalibrated) << "the newer correction counts";
     });
 }
 
