@@ -95,7 +95,6 @@ class CDistDrv : public CObject {
     void UpdateOutputSize(float aspect);
     Windows BoardWindows(bool wide) const;
     bool IsReady() const;
-    void TablesMake();
     bool IsLens(unsigned lens, const char* operation) const;
 
     // --- centres and windows ---

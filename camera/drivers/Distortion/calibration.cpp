@@ -157,33 +157,25 @@ void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short 
                             unsigned short shown) {
     if (!IsLens(lens, __func__) || width == 0 || height == 0) return;
     Lens& own = lenses_[lens];
-    const bool changed =
-        own.image.width != width || own.image.height != height || own.shown != shown;
+    const bool resized = own.image.width != width || own.image.height != height;
+    if (resized || own.shown != shown) own.maxRadius = 0;
     own.image = {width, height};
     own.shown = shown;
-    if (lens == SRC && changed) UpdateOutputSize(0);
-    if (lens == DST && changed) {
+    if (lens == SRC && resized) UpdateOutputSize(0);
+    if (lens == DST && resized) {
         const float half = std::hypot(static_cast<float>(width), static_cast<float>(height)) / 2;
         if (const float step = gdc_step(half); step != 0)
             gdcStep = step;
         else
             PELLUM_ERROR(debugLevel_, "Not supported size radius %f\n", half);
-        lenses_[DST].maxRadius = 0;
+        lenses_[SRC].maxRadius = 0; // its table has the same steps
     }
-    const Lens& dst = lenses_[DST];
-    if (dst.sensor.width == 0 || dst.image.width == 0) return;
-    const std::uint32_t columns = dst.shown != 0 ? dst.shown : dst.sensor.width;
-    for (sDistortion& it : params_)
-        it.scale = static_cast<float>(columns) / static_cast<float>(dst.image.width);
-    if (IsReady() && dst.maxRadius == 0) TablesMake();
-}
-
-void CDistDrv::TablesMake() {
-    for (const unsigned lens : {DST, SRC}) {
-        Lens& it = lenses_[lens];
-        GetGDCMemTable(it.table.data(), lens, it.apsPFL, &it.maxRadius, false);
-        it.tableIsNew = true;
-    }
+    if (own.sensor.width == 0) return;
+    const std::uint32_t columns = shown != 0 ? shown : own.sensor.width;
+    params_[lens].scale = static_cast<float>(columns) / static_cast<float>(width);
+    if (!IsReady() || own.maxRadius != 0) return;
+    GetGDCMemTable(own.table.data(), lens, own.apsPFL, &own.maxRadius, false);
+    own.tableIsNew = true;
 }
 
 CDistDrv::Windows CDistDrv::BoardWindows(bool wide) const {

@@ -190,6 +190,10 @@ TEST_F(Distortion, ATableIsNewOnceForEachImageSizeAndZoom) {
             EXPECT_EQ(pair.GetDistortionParams(1, &now), 0);
             EXPECT_FLOAT_EQ(now.scale, scale);
         }
+        pair.SetImageSize(0, 1440, 1080);
+        EXPECT_EQ(pair.GetDistortionParams(0, &now), 0);
+        EXPECT_FLOAT_EQ(now.scale, 2.8f) << "the tele picture isn't zoomed";
+        EXPECT_FALSE(pair.NewStaticGDCTable(1));
         EXPECT_EQ(pair.GetDistortionParams(3, &now), 1);
     });
 }
