@@ -177,7 +177,9 @@ void GVSProcessOneFrame(_sGVSStorageCore& it, _sGVSPicInData& picIn,
         it.bypass = 1;
         it.poseTransform[0] = GVSComputeTransformFromCameraMotion(none, it, picIn, nullptr);
     }
-    if (first || (it.found && !it.previousFound)) seed(it, picIn);
+    // While its camera rested or followed another one, the device may have turned anywhere.
+    constexpr double forgotten = 1; ///< seconds, as long as an attitude counts without newer ones
+    if (first || (it.found && (!it.previousFound || passed > forgotten))) seed(it, picIn);
     it.previousFound = it.found;
     if (first || !it.found) return GVSComputeTransforms(it, picIn, slices);
 

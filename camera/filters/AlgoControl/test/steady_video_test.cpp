@@ -216,7 +216,7 @@ constexpr struct {
     {"the front end zooms", [](auto& it) { it.zoom(3, false); }},
     {"the scaler's input grows", [](auto& it) { it.grow(); }},
     {"it isn't zoomed any more", [](auto& it) { it.zoom(1, false); }},
-    {"a standby, in which the device turns", [](auto& it) { it.standby(3 * degree); }, 25},
+    {"a standby, in which the device turns", [](auto& it) { it.standby(3 * degree); }},
     {"the lens's history is emptied", [](auto& it) { it.lens.ResetLenXY(0); }},
     {"the lens is let go", [](auto& it) { it.stabilise(LC_OIS_MODE_OFF, it.resting); }, 8},
     {"it sinks", [](auto& it) { it.sink(it.sunk); }},
