@@ -113,6 +113,7 @@ void SetSifrParam(MatchedExposure& it, float share, std::uint32_t longest, doubl
     const double light = std::floor(it.clocks * (it.analogGain / gain_one)), wanted = light * share;
     second.analogGain = 256;
     second.ispGain = it.ispGain;
+    second.sensorGain = it.sensorGain;
     if (wanted < step) {
         // Less light than one period of the flicker gives: better too bright than banded.
         const double half = std::floor(step / 2), blend = (light - half) / (step - half);

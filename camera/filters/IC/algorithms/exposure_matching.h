@@ -29,7 +29,7 @@ struct MatchedExposure {
     /// The shorter exposure within the frame; none without lines.
     struct Second {
         std::uint32_t clocks = 0, lines = 0;
-        std::uint16_t analogGain = 0, ispGain = 0;
+        std::uint16_t analogGain = 0, ispGain = 0, sensorGain = 256;
     } second = {};
 
     double Product() const { return clocks * (analogGain / 256.0) * sensorGain * ispGain / 65536; }

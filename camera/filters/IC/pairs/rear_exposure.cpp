@@ -15,7 +15,8 @@ ic::MatchedExposure exposure_of(const sAEMetaData& ae) {
             ae.gainAnalog,
             ae.gainSensor,
             ae.gainDigi,
-            {ae.sifrShutter, ae.sifrSkipRatio != 0 ? ae.RDOffset : 0, ae.sifrAG, ae.sifrDG}};
+            {ae.sifrShutter, ae.sifrSkipRatio != 0 ? ae.RDOffset : 0, ae.sifrAG, ae.sifrDG,
+             ae.sifrSensorDigitalGain}};
 }
 
 ic::MatchedExposure exposure_of(const EITUpdateParams& frame) {
@@ -33,6 +34,7 @@ void exposure_store(sAEMetaData& ae, const ic::MatchedExposure& it) {
     ae.gainAnalog = it.analogGain, ae.gainSensor = it.sensorGain, ae.gainDigi = it.ispGain;
     ae.sifrShutter = it.second.clocks, ae.RDOffset = it.second.lines;
     ae.sifrAG = it.second.analogGain, ae.sifrDG = it.second.ispGain;
+    ae.sifrSensorDigitalGain = it.second.sensorGain;
     if (it.second.lines == 0) ae.sifrSkipRatio = 0;
 }
 

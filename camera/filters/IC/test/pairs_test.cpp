@@ -189,7 +189,7 @@ TEST_F(Pair, WhoeverLeadsHasItsSecondExposureThoughNoNewOneIsAskedFor) {
 }
 
 TEST_F(Pair, APreviewKeepsItsHighlightsWhateverIsSetByHandInTheCameraThatMeters) {
-    constexpr std::uint32_t sifr_mode = 9;
+    constexpr std::uint32_t sifr_mode = 9, sixteen = 16 * 256;
     constexpr std::uint16_t twice = 512;
     cameras.fit(0, chip::imx353, cameras[0].module);
     with_pair(
@@ -213,6 +213,7 @@ TEST_F(Pair, APreviewKeepsItsHighlightsWhateverIsSetByHandInTheCameraThatMeters)
                 {"ratio", [&] { wide.SensorHdrRatioSet(0, 256); }},
                 {"time", [&] { wide.ManualExposureTimeSet(0, 25'000, true); }},
                 {"sensor's gain", [&] { wide.ManualSensorDigitalGainSet(0, twice, true); }},
+                {"cap", [&] { write(property::follower_gain_cap, sixteen, 1); }},
             };
             for (const auto& [what, order] : orders) {
                 order();
