@@ -116,10 +116,19 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         awb.flashGains[0] = 8192;
         for (int tile = 0; tile < 256; ++tile)
             it->meta.ae.flashFraction[tile] = tile % 16 < 3 ? 1024 : 0;
-        it->frame();
-        const std::uint16_t* const row = it->answer()->luts + 3 * 672 + 33;
-        EXPECT_EQ(row[3 * 60], 4096 + 4096 * 3 / 4);
-        EXPECT_EQ(row[6 * 60], 4096);
+        const auto expect_left = [&] {
+            it->frame();
+            const std::uint16_t* const row = it->answer()->luts + 3 * 672 + 33;
+            EXPECT_EQ(row[3 * 60], 4096 + 4096 * 3 / 4);
+            EXPECT_EQ(row[6 * 60], 4096);
+        };
+        expect_left();
+        // The host has placed half of the tiles over the left half.
+        it->filter.PropertyWrite(LTM_PROPERTY_TILES_ACROSS, 450 << 16 | 50, PELLUM_FOR_EVER);
+        it->meta.ae.numTilesX = 8;
+        for (int tile = 0; tile < 128; ++tile)
+            it->meta.ae.flashFraction[tile] = tile % 8 < 3 ? 1024 : 0;
+        expect_left();
     });
 }
 
