@@ -61,15 +61,6 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
         ProcessFDInput(latest);
         ProcessSceneClassifierInput(latest);
     }
-    // It may be locked, and lead with its next frame. A flash's own colours aren't for that, and
-    // old ones mustn't replace those that the host has set by hand for both.
-    const std::uint16_t* const gain = latest.awb.wbGains;
-    const std::array matched = {gain[0], gain[1], gain[3]};
-    if (latest.awb.carriedWB.isMatchedSlave && matched != previewGains &&
-        camera::flash_phase(latest.flash.exposurePhase) == camera::FlashPhase::off) {
-        core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
-        previewGains = matched;
-    }
     if (!latest.masterCam) return;
 
     const std::optional<Message>& own = m_stReceivedMsg[CAWB_INPUT_0];

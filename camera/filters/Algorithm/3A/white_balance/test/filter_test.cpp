@@ -112,20 +112,6 @@ TEST_F(WhiteBalanceFilter, ThePaceIsThatOfTimeAlsoWhenOnlyEverySecondFrameComes)
     });
 }
 
-TEST_F(WhiteBalanceFilter, ALockTakesOverTheColoursOfACameraThatLeads) {
-    with_bench([](Bench& it) {
-        it.frames(20);
-        it.filter.UpdateSuspend(0, true);
-        it.scene.meta.masterCam = 0;
-        it.scene.meta.awb.carriedWB.isMatchedSlave = 1;
-        std::ranges::copy(std::array{9000, 4096, 4096, 5000}, it.scene.meta.awb.wbGains);
-        it.frames(3);
-        it.scene.meta.masterCam = 1;
-        it.scene.meta.awb.carriedWB.isMatchedSlave = 0;
-        EXPECT_EQ(it.frames(3).wbGains[0], 9000);
-    });
-}
-
 TEST_F(WhiteBalanceFilter, ALockDuringAFlashHoldsThePreviewsColours) {
     with_bench([](Bench& it) {
         it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);

@@ -257,7 +257,6 @@ struct Player : WhiteBalanceBench {
                {red / 4096., blue / 4096.});
     }
     void ByHand(auto order, const Gains& it) {
-        Frames(3); // since the last ones
         Each(order);
         if (!locked) return;
         kept = it;
@@ -266,7 +265,6 @@ struct Player : WhiteBalanceBench {
         Frames(1);
     }
     void Lamp(double kelvin) {
-        if (flash != none) return;
         lamp = kelvin;
         lampAge = quiet = steady = 0;
     }
@@ -382,6 +380,8 @@ TEST(WhiteBalanceStories, EndAsTheHostHasOrdered) {
              "pair, lamp 3000, zoom, wait, measure, flash, frames 20, lamp 6000, wait, wall 1, "
              "measure, flash",
              "pair, measure, zoom, flash, wait, flash",
+             "pair, lock, hand 8200 6700, frames 1, hand 5000 6000, zoom",
+             "sparse, pair, flash, frames 4, lamp 3000, frames 16, lock, zoom",
              "pair, zoom, wait, measure, flash, frames 14, measure",
              "sparse, pair, lamp 3000, burst 3, lock, flash, frames 9, zoom, kelvin 5000, "
              "wait, unlock, hand 5000 6000, bracket 4, scheme 4, zoom, restart 1, lock"})),
