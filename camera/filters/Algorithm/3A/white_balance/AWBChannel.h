@@ -43,6 +43,8 @@ class AWBChannel {
 
     void Start();
     void CleanUp();
+    /// Before a stop: nobody else would take a flash's tint from the preview until the next start.
+    void FlashForget();
     /// Takes the references over. The frame runs when each connected input has had its message.
     void Receive(eCAWBInput input, std::span<CBuffer*> ref);
     void Info(PellumPrinter print) const;
@@ -150,6 +152,7 @@ class AWBChannel {
     /// Of the last preview without a flash: a lock begins with them, also in the next stream.
     std::optional<std::array<std::uint16_t, 3>> previewGains;
     awb::Point previewWhite = {}; ///< of the last frame without a flash
+    bool flashTints = false;      ///< what has been posted last
     // What the last one got that the host didn't hold either: the preview returns to it.
     HeldBuffer lastPosted;
     sCIspMetaDataSharedAWB pAWBMetaDataHostPreflash = {};

@@ -72,7 +72,10 @@ void CAWBVemra::ChannelStarted(std::size_t ch) {
 }
 
 void CAWBVemra::ChannelStopped(std::size_t ch) {
-    if (AWBChannel* const channel = RecordOf(ch)) channel->CleanUp();
+    if (AWBChannel* const channel = RecordOf(ch)) {
+        channel->FlashForget();
+        channel->CleanUp();
+    }
     CAWBBase::ChannelStopped(ch);
 }
 
@@ -118,6 +121,11 @@ void AWBChannel::CleanUp() {
     Post(EV_AWB_STOP);
     lastPosted.Release();
     m_stReceivedMsg = {};
+}
+
+void AWBChannel::FlashForget() {
+    if (std::exchange(flashTints, false) && !updateSuspended && lastPosted)
+        Output(CAWB_OUTPUT_0, lastPosted);
 }
 
 void AWBChannel::Info(PellumPrinter print) const {

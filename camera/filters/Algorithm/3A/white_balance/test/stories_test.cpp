@@ -210,8 +210,16 @@ struct Player : WhiteBalanceBench {
     void Balance(bool on) {
         Usual();
         if (on != std::exchange(isOff, !on)) return;
-        flash = none;
-        Each([&](std::size_t ch) { on ? filter.ChannelStart(ch) : filter.ChannelStop(ch); });
+        const bool flashed = std::exchange(flash, none) != none;
+        Each([&](std::size_t ch) {
+            on ? filter.ChannelStart(ch) : filter.ChannelStop(ch);
+            std::optional<sAWBMetaData>& last = cameras[ch].result;
+            if (const auto posted = Posted()) last = posted;
+            if (last) cameras[ch].setting.awb = *last;
+        });
+        if (!flashed) return;
+        if (Paired()) ColoursMatch();
+        expect_near(sight, Shown(), usual, "the preview keeps no tint of a flash");
     }
     void Scheme(eAWBScheme it) {
         if (locked || isOff) return;
@@ -380,6 +388,7 @@ TEST(WhiteBalanceStories, EndAsTheHostHasOrdered) {
              "pair, lamp 3000, zoom, wait, measure, flash, frames 20, lamp 6000, wait, wall 1, "
              "measure, flash",
              "pair, measure, zoom, flash, wait, flash",
+             "lamp 3000, wait, flash, frames 12, balance 0",
              "pair, lock, hand 8200 6700, frames 1, hand 5000 6000, zoom",
              "sparse, pair, flash, frames 4, lamp 3000, frames 16, lock, zoom",
              "pair, zoom, wait, measure, flash, frames 14, measure",
