@@ -131,7 +131,7 @@ void CAFProcess::TakePhase(const CPDAFResult& result) {
     if (!pdaf.focusStable && result.focusStable) phase.settled = true;
     // Also amid a burst, or while the host holds the lens. The search can wait, the news can't.
     const bool lost = result.status == Status::NO_DATA && pdaf.status == Status::TRACKING &&
-                      !pdaf.marginal && meta.masterCamPreview;
+                      !pdaf.marginal && (meta.masterCam || meta.masterCamPreview);
     if (lost && MaySearchForItself() && !state.request.timing) AwaitPhase(now);
     phase.noContinuousFocus = result.status == Status::NO_DATA && result.muteFocusHint;
     phase.before = {pdaf.status, pdaf.muteFocusHint != 0, pdaf.marginal != 0};
@@ -192,6 +192,8 @@ void CAFProcess::TakeRoles() {
                 AwaitPhase(now);
             else
                 state.AskForSearch();
+        } else if (takesLead && !previewMaster && state.Paired().PhaseLeads()) {
+            AwaitPhase(now); // the scene may be lost in this very frame
         }
         return;
     }

@@ -44,6 +44,7 @@ class CAFProcess {
     void EvaluateHint();
     void PutSearchOff();
     void TimeFocusNow();
+    void TimeUnseenPhase();
     bool FocusNowIsOverdue() const;
     void PassToPartner();
     bool NewSearch(bool narrowToPhase);

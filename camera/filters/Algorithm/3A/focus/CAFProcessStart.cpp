@@ -73,6 +73,7 @@ void CAFProcess::Hint() {
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();
+        if (meta.masterCam) TimeUnseenPhase();
         return;
     }
     EvaluateHint();
@@ -167,6 +168,16 @@ void CAFProcess::TimeFocusNow() {
     const bool forced = pdaf.forcedTrigger && !pdaf.muteFocusHint && wishes.continuous;
     if (!forced && !(unaided && wishes.focusNow.lock && request.pending)) return;
     if (NewSearch(false)) restart = false; // the request is pending until it starts
+}
+
+/// The previewed camera's hint may not know its sharp picture yet when this one, which measures for
+/// it, loses the scene.
+void CAFProcess::TimeUnseenPhase() {
+    bool& timing = state.request.timing;
+    if (!timing || !MaySearchForItself()) return;
+    const bool overdue = FocusNowIsOverdue();
+    if (overdue) state.AskForSearch();
+    if (overdue || state.Searches() || (state.PhaseLeads() && PhaseHasMeasured())) timing = false;
 }
 
 bool CAFProcess::FocusNowIsOverdue() const {

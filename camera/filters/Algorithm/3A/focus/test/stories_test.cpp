@@ -328,7 +328,9 @@ TEST(FocusStories, EndAsTheHostHasOrdered) {
              "pair, dark, lock 100, frames 6, zoom", "pair, dark, subject 3, frames 13, zoom",
              "pair, subject 3, lock 300, flash, flash, zoom",
              "pair, lock 800, dark, wait, zoom, frames 8, flash, zoom",
-             "pair, zoom, move 222, zoom, lock 500", "hinted, pair, measure, subject 0, zoom",
+             "pair, zoom, move 222, zoom, lock 500",
+             "pair, zoom, wait, measure, frames 3, subject 3, dark",
+             "hinted, pair, measure, subject 0, zoom",
              "hinted, pair, sparse, move 249, burst, zoom, zoom, lock 800, zoom",
              "bank, pair, subject 3, frames 4, lock 300, flash, zoom, frames 5, burst, focus, "
              "measure, dark, subject 1, zoom, restart 1, tap, frames 3, move 200, hold, release, "
