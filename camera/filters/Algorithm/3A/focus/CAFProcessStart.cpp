@@ -317,7 +317,7 @@ void CAFProcess::Start() {
     if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
-    if (searches || PhaseAgrees()) stream.mayBeBlurred = false;
+    if (searches || (PhaseAgrees() && !stream.manualRunning)) stream.mayBeBlurred = false;
     // When a lock is over, or has had its search, phase detection leaves the lens wherever that is.
     const bool over = pdaf.status == Status::LOCKED || pdaf.status == Status::NO_DATA;
     const bool locksAnywhere =

@@ -177,6 +177,8 @@ bool CmdFocusNow(State& asked, const sAFFocusNow& command) {
         request.current = command.id;
         request.searched = request.slaveSearched = false;
         request.time = it.all.services.time_code();
+        // Phase detection may lock by what it saw before the lens has left.
+        camera->stream.mayBeBlurred |= command.lock && camera->stream.manualRunning;
         if (!it.all.switches.firmwareHint) continue;
         camera->stream.trigger = true;
         camera->hinting.toPass = camera->hinting.received = false;
@@ -316,7 +318,15 @@ void CmdPropertyRead(State& it, u32 id, u32& value) {
 // --- the rest ------------------------------------------------------------------------------------
 
 void CmdUpdateSuspend(State& it) { it.all.updateSuspended = true; }
-void CmdUpdateResume(State& it) { it.all.updateSuspended = false; }
+/// A search that has met the hold has measured its first positions elsewhere. With continuous focus
+/// another one follows it.
+void CmdUpdateResume(State& it) {
+    if (!std::exchange(it.all.updateSuspended, false)) return;
+    it.all.EachStarted([](State& camera) {
+        if (camera.core.IsOneShotFocusInProcess() && !camera.wishes.continuous)
+            camera.core.SingleAF(camera.stream.bInFlash);
+    });
+}
 void CmdPeakTrackingEnable(State&, bool) {}
 void CmdFocusAndSuspendForBracketParams(State& it, u32 us) { it.all.bracket.focusWaitUs = us; }
 void CmdFocusSlavePosGet(State& it, u32& position) { position = it.slave.sync.position[0]; }

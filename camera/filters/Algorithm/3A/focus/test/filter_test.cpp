@@ -1232,6 +1232,35 @@ TEST_F(FocusFilter, ACameraThatHasTakenTheLeadAloneObeysTheFirstTapForBoth) {
     });
 }
 
+TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
+    with_station([](AFStation& it) {
+        it.wide.scene.Place({32});
+        it.filter->ManualPositionSet(0, 5, 200, true);
+        it.finish();
+        it.filter->UpdateSuspend(0, true);
+        it.filter->OneShot(0, true);
+        it.pass(5);
+        it.filter->UpdateResume(0, true);
+        EXPECT_NEAR(it.finish(), 32, 2);
+    });
+}
+
+TEST_F(FocusFilter, ALockByWhatWasSeenBeforeALensPositionSearches) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 100);
+        it.pass(3);
+        it.filter->ManualPositionSet(0, 5, 222, true);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        phase.focusNow = {.focusPixelsEnable = 1, .lock = 1, .time = 500, .id = 7};
+        it.filter->FocusNow(0, phase.focusNow);
+        phase.status = Status::LOCKED;
+        phase.focusStable = 1;
+        it.pass(60);
+        EXPECT_NEAR(it.wide.lens(), 100, 2);
+    });
+}
+
 TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});
