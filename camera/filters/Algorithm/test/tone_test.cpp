@@ -120,7 +120,7 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
             it->frame();
             const std::uint16_t* const row = it->answer()->luts + 3 * 672 + 33;
             EXPECT_EQ(row[3 * 60], 4096 + 4096 * 3 / 4);
-            EXPECT_EQ(row[6 * 60], 4096);
+            EXPECT_EQ(row[5 * 60], 4096);
         };
         expect_left();
         // The host has placed half of the tiles over the left half.
