@@ -70,9 +70,10 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
     auto& models = chDescr.sensorModel;
     for (const std::size_t mode : {10, 11})
         if (models[mode].words[0] == 0) models[mode] = models[0];
-    constexpr std::uint8_t two_by_two = 2;
-    const std::uint32_t mode = GetSensorConfigMode(chDescr.binningH, chDescr.binningV, two_by_two,
-                                                   config.isHDR, config.isNonQuadra, false);
+    // The capture filter counts binned modes as averaging, too, and tells the host so.
+    const std::uint32_t mode =
+        GetSensorConfigMode(chDescr.binningH, chDescr.binningV, SENSOR_BINNING_AVERAGE,
+                            config.isHDR, config.isNonQuadra, false);
     for (const std::uint32_t each : {0u, mode})
         CNoiseModel::instance->SensorNoiseModelSet(static_cast<std::uint8_t>(ch), chDescr.sensorID,
                                                    &models[each], each, false);

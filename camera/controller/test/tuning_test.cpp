@@ -1,6 +1,8 @@
 // The host's knobs, and what it sets by hand: as bytes, and in the picture.
 
+#include "camera/common/services/CNoiseModel.h"
 #include "camera/controller/test/whole_camera.h"
+#include "camera/records/host/sections.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
 
@@ -181,6 +183,21 @@ TEST_F(Tuning, TheNoiseFiltersStartAndStopWhilePicturesKeepTheirColours) {
     EXPECT_EQ(send(0x0A2E, {}).value().front(), 99);
     EXPECT_TRUE(stream.stop());
     EXPECT_EQ(log.find("ERR"), log.npos);
+}
+
+TEST_F(Tuning, TheNoiseFiltersOfABinnedStreamHaveTheModelThatItsFramesTell) {
+    for (std::uint32_t mode = 0; mode < CISP_CAMERA_CONFIG_MODE_TOTAL; ++mode)
+        ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET>(
+            wide, {.mode = mode, .words = {100 + mode}}));
+    std::uint32_t told = 0;
+    stream.on_picture = [&](const Picture& it) {
+        const HostBlock block(it.metadata.data(), it.metadata.size());
+        told = block.section<sCIspMetaDataSharedInput>()->characterization[0];
+    };
+    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(1));
+    EXPECT_EQ(told, 104u);
+    EXPECT_EQ(CNoiseModel::instance->SensorNoiseModelGet(wide)->words[0], told);
 }
 
 TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
