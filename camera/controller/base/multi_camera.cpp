@@ -210,12 +210,13 @@ sRectSize CDSControllerBase::GetMaxFESOutputSize() const {
     return {pSysConfigurator->MaxFESOutputWidthGet(), pSysConfigurator->MaxFESOutputHeightGet()};
 }
 
+/// A pyramid has 8 bits whatever the outputs have, so that cameras can share the buffers.
 int CDSControllerBase::PyramidRequest(const Channel& chDescr) {
     if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && groups.bMirrokPair)) return 0;
     const sRectSize size = GetMaxFESOutputSize();
     const bool chroma = chDescr.auxSclPyrParam0 != 0;
     if (hFlow->RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
-                                       chDescr.auxSclPyrParam1, chDescr.PyramidFormat()) != 0)
+                                       chDescr.auxSclPyrParam1, CISP_OUTPUT_FORMAT_YUV420) != 0)
         return -1;
     return hAlgoControl->AuxSclPyrConfig(chDescr.id, true, chroma, chDescr.auxSclPyrParam1);
 }

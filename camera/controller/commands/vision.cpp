@@ -174,7 +174,7 @@ int odometry_enable(FiskeCall& call, const wire::Value<wire::u32>& it) {
     if (on && chDescr.vioDownScaleFactor >> 10 != 1) {
         const sRectSize size = controller.GetMaxFESOutputSize();
         if (graph.RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
-                                          chDescr.auxSclPyrParam1, chDescr.PyramidFormat()) != 0)
+                                          chDescr.auxSclPyrParam1, CISP_OUTPUT_FORMAT_YUV420) != 0)
             return call.Refuse("no buffers for the pyramid");
     }
     odometer(call).SetEnable(chDescr.id, it.value);

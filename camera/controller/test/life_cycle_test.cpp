@@ -171,6 +171,22 @@ TEST_F(LifeCycle, ACameraJoinsOneWithSmallerFrames) {
     EXPECT_TRUE(other.stop() && one.stop());
 }
 
+TEST_F(LifeCycle, ACameraWithASecondOutputOfTenBitsJoinsOneWithout) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    chip::PreviewStream one(camera, tele), other(camera, wide);
+    ASSERT_TRUE(one.configure(binned, 528, 378) && other.configure(binned, 528, 378) &&
+                other.set_output(other.second, 528, 378));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET>(
+        wide, {.width = 264,
+               .height = 190,
+               .format = CISP_OUTPUT_FORMAT_YUV420_10,
+               .stride = {576, 576},
+               .bufferHeight = 378}));
+    for (chip::PreviewStream* const stream : {&one, &other})
+        EXPECT_TRUE(stream->start() && stream->wait_for_pictures(2));
+    EXPECT_TRUE(other.stop() && one.stop());
+}
+
 TEST_F(LifeCycle, AHostWithoutMemoryHasNoCamerasUntilItHasSome) {
     enum { refuses, refuses_every_second, gives } host = refuses;
     unsigned requests = 0;

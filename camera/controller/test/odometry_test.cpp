@@ -263,6 +263,7 @@ TEST_F(Odometry, GoesWithPicturesOfTenBits) {
     ASSERT_TRUE(camera.stop_channel(wide) && stream.configure(small_configuration, 640, 480) &&
                 camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(wide, deep) && begin());
     EXPECT_TRUE(enable());
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET>(wide, deep) && enable());
     EXPECT_TRUE(camera.stop_channel(wide));
 }
 
