@@ -184,6 +184,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool BurstIsUnderWay();
     std::size_t BurstFramesLeft();
     bool BurstsGoOn() const;
+    virtual bool BurstWaits(); ///< for its frames
     void StartSifrSet();
     void BlackLevelStart();
     void TestPatternSend();

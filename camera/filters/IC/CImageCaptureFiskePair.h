@@ -89,6 +89,7 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     bool InStep() const override { return syncMode != SYNC_OFF && hFSMMaster.Active(); }
     bool Follows(std::size_t ch) const override { return InStep() && ch == SlaveCam(); }
     bool IsSyncedFrame(std::size_t ch) const override { return slaves[ch].syncedFrame; }
+    bool HoldsBurst() const override { return bool(bracketingRequest); }
     void TriggerSyncStart();
     void SyncStop(bool followerGoesOn);
     void FSMMasterHWSyncTrigger();

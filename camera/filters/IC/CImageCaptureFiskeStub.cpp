@@ -150,6 +150,10 @@ void CImageCaptureFiskeStub::PendingLightEnd() {
     deferredAE.irFrameRecords[0] = {}; // or a pattern in its place
 }
 
+bool CImageCaptureFiskeStub::BurstWaits() {
+    return wrapper_.HoldsBurst() || CImageCaptureFiske::BurstWaits();
+}
+
 void CImageCaptureFiskeStub::DeferredApply() {
     if (IsBeingProgrammed()) return; // its start does it
     if (deferredAE.updateFlags != 0) CImageCaptureFiske::AEUpdateSplitAndEnque(deferredAE, true);

@@ -57,6 +57,7 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) override;
     void PendingExposureTake(sAEMetaData& ae) override;
     void PendingLightEnd() override;
+    bool BurstWaits() override;
 
     CImageCaptureWrapper& wrapper_;
     const std::size_t camera_; ///< within the group

@@ -50,6 +50,7 @@ class CImageCaptureWrapper : public CMultiFilter {
     /// Whether the group starts that camera's sensor.
     virtual bool Follows(std::size_t /*ch*/) const { return false; }
     virtual bool IsSyncedFrame(std::size_t /*ch*/) const { return false; }
+    virtual bool HoldsBurst() const { return false; }
     virtual void AllChannelsReady() {}
     /// True: the command was the group's, and doesn't go on to the camera.
     virtual bool GroupCommand(std::size_t /*ch*/, std::int32_t /*opcode*/, void* /*arguments*/) {

@@ -6,16 +6,6 @@
 #include "camera/records/exposure/capture_messages.h"
 #include "camera/records/pipeline/shading_grid.h"
 
-namespace {
-
-bool has_burst(CImageCaptureAEMultiQ& queue) {
-    for (std::size_t row = queue.UpdateQueueSize(); row-- != 0;)
-        if (const auto& meta = queue[row].meta; meta && meta->bracketingCapture) return true;
-    return false;
-}
-
-} // namespace
-
 void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
                                          std::size_t, void*) {
     std::array<HeldBuffer, PELLUMMSG_REF_MAX> held;
@@ -93,6 +83,13 @@ void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, C
     }
 }
 
+bool CImageCaptureAbrin::BurstWaits() {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    for (std::size_t row = queue.UpdateQueueSize(); row-- != 0;)
+        if (const auto& meta = queue[row].meta; meta && meta->bracketingCapture) return true;
+    return false;
+}
+
 void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
     sMetaData& meta = *currSetting;
     // All frames of a bracket have the same white balance.
@@ -135,8 +132,7 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         exposure.burstEnds = true;
         // Focus waits for its last frame. That of an earlier one, which is still being taken,
         // counts by itself.
-        if (currSetting != nullptr && !currSetting->ae.bracketingCapture &&
-            !has_burst(exposure.aeUpdateQueue))
+        if (currSetting != nullptr && !currSetting->ae.bracketingCapture && !BurstWaits())
             ++currSetting->ae.bracketsTaken;
     }
 }

@@ -521,6 +521,24 @@ TEST_F(Pair, AStabiliserHearsOfABurstThatWontComeAsAnotherCameraOrItsExposureSto
     });
 }
 
+/// Focus lets the lens rest until then.
+TEST_F(Pair, ABurstThatWaitsForThePairIsntOverWhenALaterOneIsDropped) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        start();
+        unsigned taken = 0;
+        on_frame = [&](unsigned i, const auto& frame) {
+            if (i != 0) return;
+            taken += frame->ae.lastBracket;
+            EXPECT_EQ(frame->ae.bracketsTaken, taken);
+        };
+        results.post(bracket_of({1000}));
+        results.say({capture_message::burst_dropped});
+        pass(9);
+        EXPECT_EQ(taken, 1u);
+    });
+}
+
 TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
     std::array<MeasuredLens*, 2> lenses = {};
     lens = [&](unsigned i, CObject& parent) {
