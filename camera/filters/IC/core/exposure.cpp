@@ -273,10 +273,11 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
 void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, u16 flags) {
     SaveEitParams(saved, currSetting->ae, flags);
     PendingExposureTake(saved);
-    // It may have been put out since. What its host has put out is still in the record, unless
-    // light has been ordered anew.
-    const bool isOut = hProjector != nullptr && hProjector->IsPutOut() && !exposure.lightIsNew;
-    saved.ir.pattern = isOut ? STROBE_TYPE_NONE : saved.strobePattern;
+    // It may have been put out since. What its host has put out is still in the record, as is the
+    // latest pattern of his programme, unless light has been ordered anew.
+    const bool isOver = hProjector != nullptr && (hProjector->IsPutOut() || hProjector->Plays()) &&
+                        !exposure.lightIsNew;
+    saved.ir.pattern = isOver ? STROBE_TYPE_NONE : saved.strobePattern;
 }
 
 void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {

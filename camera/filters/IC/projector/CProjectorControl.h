@@ -98,6 +98,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     /// Whether the exposure control's light may go on. It may have been put out, or the host's have
     /// come in its place.
     bool KeepsLight() const { return !IsPutOut() && !HostPlays(); }
+    /// The pulses are those of the host's programme.
+    bool Plays() const { return enabled_ && HostPlays(); }
     u32 LongestPulse() const { return made_.pulseWidth[2]; } ///< that the lasers may give, in µs
     /// How bright the flood is to be, of 255.
     u32 FloodLevel() const { return floodLevel_; }
@@ -105,9 +107,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void FrameEnd();
     /// The next frame isn't to be delivered: it is one of those between the programme's, or its
     /// light has still been out with the camera's rest.
-    bool SkipsNext() const {
-        return rests_ || (enabled_ && HostPlays() && status_.flags & Row::idle);
-    }
+    bool SkipsNext() const { return rests_ || (Plays() && status_.flags & Row::idle); }
     void TimerExpired();
     /// When a frame is prepared: into its record, and the host's block if there is one.
     void Describe();
@@ -139,7 +139,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     static constexpr u32 noId = 0xFF;
     static constexpr u64 never = ~u64{0};
 
-    /// The pulses are those of the host's programme, while `enabled_`.
+    /// The host's programme is in force, also while it is off.
     bool HostPlays() const { return table_.Exists() && !drivenByExposure_; }
     u32 Of(ProjectorMode& mode) override;
     bool Has(Option option) const;
@@ -199,6 +199,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     bool floodKeptBack_ = false; ///< the projector sleeps since, and for no other reason
     bool enabled_ = false;       ///< the host wants the projector on
     bool drivenByExposure_ = false, firstFramePending_ = false;
+    bool interrupted_ = false;   ///< a burst's light has taken the place of the host's programme
     bool exposedByHost_ = false; ///< the latest pulse that came with an exposure was the host's
     bool watchesTuskin_ = false;
     bool rests_ = false; ///< so the next frame gets no pulse

@@ -32,7 +32,7 @@ void CProjectorControl::Start() {
         CLogger::Print("Projector timer: %p (%zu %f %llu)\n", static_cast<void*>(timer_),
                        filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
     }
-    watchesTuskin_ = drivenByExposure_ = exposedByHost_ = rests_ = false;
+    watchesTuskin_ = drivenByExposure_ = interrupted_ = exposedByHost_ = rests_ = false;
     pulses_ = {};
     safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};
@@ -173,12 +173,16 @@ void CProjectorControl::Standby(bool keepPower) {
 }
 
 void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme) {
-    const bool played = enabled_ && HostPlays(), ends = programme == 0 || programme == programme_;
+    const bool played = Plays(), ends = programme == 0 || programme == programme_;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool shines = std::ranges::any_of(ProjectorMode::pulses,
                                             [&](auto pulse) { return (mode.*pulse).current != 0; });
     exposedByHost_ = isHosts;
     putOut_ &= !lit || (isHosts && !shines); // what "off" has darkened comes all the same
+    // A burst's light only interrupts the programme.
+    const bool inBurst = filter_.exposure.irBracketing;
+    if (!inBurst && std::exchange(interrupted_, false)) drivenByExposure_ = false;
+    interrupted_ |= inBurst && lit && !isHosts && HostPlays();
     // PROJECTOR_ON alone brings no old one back.
     drivenByExposure_ |= (lit && ends) || !table_.Exists();
     if (played && !HostPlays()) // it has sent the sensor exposures of its own up to now

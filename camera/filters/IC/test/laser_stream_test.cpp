@@ -484,12 +484,28 @@ TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     });
 }
 
+/// Of one frame.
+sAEMetaDataExt& burst_behind(const sAEMetaData& latest, std::uint8_t pattern) {
+    static sAEMetaDataExt burst;
+    burst = {};
+    burst.bracketingCapture = burst.bracketFrameCount = 1;
+    burst.bracketMode = AE_BRACKET_MODE_IR_PROBE_PAIRS;
+    burst.counter = static_cast<std::uint16_t>(latest.counter + 1);
+    burst.ir.irStrobe[0] = pattern;
+    EITUpdateParams& frame = burst.pair.masterFrames[0];
+    frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+    frame.exposure = latest.exposure;
+    frame.analogGain = frame.digitalGain = 0x100;
+    frame.firstBracket = frame.lastBracket = 1;
+    return burst;
+}
+
 /// Nor does a burst bring light back that has been put out, unless it has been ordered anew.
 TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
     constexpr std::uint8_t dots = 5, others = 4;
     lit({dark}, [&] {
         Results results(*camera);
-        static sAEMetaDataExt light, burst;
+        static sAEMetaDataExt light;
         const auto order = [&](std::uint8_t pattern) {
             light.ir.pattern = pattern;
             ++light.counter;
@@ -524,15 +540,7 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
             after(*camera, 8);
             EXPECT_GT(model.laser.pulses, before);
             end();
-            burst.bracketingCapture = burst.bracketFrameCount = 1;
-            burst.bracketMode = AE_BRACKET_MODE_IR_PROBE_PAIRS;
-            burst.counter = static_cast<std::uint16_t>(light.counter + 1);
-            EITUpdateParams& frame = burst.pair.masterFrames[0];
-            frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
-            frame.exposure = light.exposure;
-            frame.analogGain = frame.digitalGain = 0x100;
-            frame.firstBracket = frame.lastBracket = 1;
-            results.post(burst);
+            results.post(burst_behind(light, STROBE_TYPE_NONE));
             flags = 0;
             for (int i = 0; i < 12; ++i)
                 next();
@@ -541,6 +549,30 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
             after(*camera, 4);
             EXPECT_EQ(model.laser.pulses - pulses, expected);
         }
+    });
+}
+
+/// Whether its frame has had light of its own or none.
+TEST_F(LaserStream, AProgrammeGoesOnBehindABurst) {
+    constexpr std::uint8_t dots = 5;
+    lit({fenwa::modes[1], fenwa::modes[5]}, [&] {
+        Results results(*camera);
+        const auto burst = [&](std::uint8_t pattern) {
+            results.post(burst_behind(camera->Next()->ae, pattern));
+        };
+        for (const std::uint8_t pattern : {std::uint8_t{STROBE_TYPE_NONE}, dots}) {
+            burst(pattern);
+            after(*camera, 12);
+            const Seen one = next(), other = next();
+            EXPECT_EQ(one.dots + other.dots, 1528) << int{pattern};
+            EXPECT_EQ(one.flood + other.flood, 225) << int{pattern};
+        }
+        burst(dots);
+        camera->filter.LEDTurnOff(0);
+        after(*camera, 12);
+        const unsigned pulses = model.laser.pulses;
+        after(*camera, 4);
+        EXPECT_EQ(model.laser.pulses, pulses);
     });
 }
 
