@@ -344,11 +344,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
         return {yccCrop.x - ((sensorReadOutCrop.x + dmaSrcCrop.x) >> sbsShift),
                 yccCrop.y - (sensorReadOutCrop.y + dmaSrcCrop.y), yccCrop.width, yccCrop.height};
     }
-    /// The pyramid is made of what the second scaler writes, when that is the preview.
-    int PyramidFormat() const {
-        const bool ofScaler = (previewStream | 2) == 3 && (fes.bFESZoomOut0 || fes.bFESZoomOut1);
-        return ofScaler ? static_cast<int>(outputConfig[IMAGE_BE_OUTPUT_1].format) : 0;
-    }
 };
 
 namespace camera {
