@@ -59,6 +59,7 @@ struct sUpdateRow {
         std::uint32_t exposure;
         Infrared infrared;
         std::uint32_t programme = 0; ///< as in sAEMetaDataExt
+        bool inBurst = false;
     };
     /// A row without one is for a falling edge, and is used once.
     struct Tag {

@@ -188,7 +188,8 @@ void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
     if (writes & AE_REQUEST_INFRARED) {
         meta.infrared = infrared_of(ae);
         meta.request &= ~AE_REQUEST_PROJECTOR;
-        before(plan.projector).projector = {{}, ae.exposure, meta.infrared};
+        before(plan.projector).projector = {
+            {}, ae.exposure, meta.infrared, 0, ae.bracketingCapture != 0};
         exposure.lightIsHosts = false;
         exposure.lightIsNew |= meta.infrared.pattern != 0 && !ae.bracketingCapture;
     } else if (writes & AE_REQUEST_PROJECTOR) {
@@ -378,7 +379,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow& row) {
     // The row may have brought the exposure of the frame behind this light's.
     hProjector->ArmForExposure(row.exposure ? row.exposure->exposure : unit.exposure,
                                unit.mode || unit.infrared.pattern != 0, unit.mode.has_value(),
-                               unit.programme);
+                               unit.programme, unit.inBurst);
     if (!unit.mode && unit.infrared.pattern != STROBE_TYPE_FLOOD) hProjector->FloodsEnd();
 }
 

@@ -86,7 +86,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     /// The exposure control has chosen the next pulse, or the host with an exposure of his. If that
     /// is lit, the host's programme is over, and the sensor gets `clocks`, its latest exposure that
     /// isn't the programme's. `programme` is the latest one when it was ordered; 0: it ends any.
-    void ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme);
+    void ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme, bool inBurst);
     /// Another pattern is to come, so the exposure control's floods are no longer in a row. One too
     /// many may have put the projector to sleep.
     void FloodsEnd();

@@ -172,7 +172,8 @@ void CProjectorControl::Standby(bool keepPower) {
     if (!Has(noWindows) && proximity_.id != 1) SignalOff();
 }
 
-void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme) {
+void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 programme,
+                                       bool inBurst) {
     const bool played = Plays(), ends = programme == 0 || programme == programme_;
     const ProjectorMode& mode = filter_.currSetting->projector.mode;
     const bool shines = std::ranges::any_of(ProjectorMode::pulses,
@@ -180,9 +181,8 @@ void CProjectorControl::ArmForExposure(u32 clocks, bool lit, bool isHosts, u32 p
     exposedByHost_ = isHosts;
     putOut_ &= !lit || (isHosts && !shines); // what "off" has darkened comes all the same
     // A burst's light only interrupts the programme.
-    const bool inBurst = filter_.exposure.irBracketing;
     if (!inBurst && std::exchange(interrupted_, false)) drivenByExposure_ = false;
-    interrupted_ |= inBurst && lit && !isHosts && HostPlays();
+    interrupted_ |= inBurst && lit && HostPlays();
     // PROJECTOR_ON alone brings no old one back.
     drivenByExposure_ |= (lit && ends) || !table_.Exists();
     if (played && !HostPlays()) // it has sent the sensor exposures of its own up to now

@@ -567,12 +567,28 @@ TEST_F(LaserStream, AProgrammeGoesOnBehindABurst) {
             EXPECT_EQ(one.dots + other.dots, 1528) << int{pattern};
             EXPECT_EQ(one.flood + other.flood, 225) << int{pattern};
         }
+        const auto expect_darkness = [&] {
+            after(*camera, 12);
+            const unsigned pulses = model.laser.pulses;
+            after(*camera, 4);
+            EXPECT_EQ(model.laser.pulses, pulses);
+        };
         burst(dots);
         camera->filter.LEDTurnOff(0);
-        after(*camera, 12);
-        const unsigned pulses = model.laser.pulses;
+        expect_darkness();
+        // Other light ends it, also if the burst is there before that has come.
+        camera->filter.LEDTorchSet(0, 1);
         after(*camera, 4);
-        EXPECT_EQ(model.laser.pulses, pulses);
+        static sAEMetaDataExt light;
+        static_cast<sAEMetaData&>(light) = camera->Next()->ae;
+        light.updateFlags = AE_REQUEST_INFRARED;
+        for (const std::uint8_t pattern : {dots, std::uint8_t{STROBE_TYPE_NONE}}) {
+            light.ir.pattern = pattern;
+            ++light.counter;
+            results.post(light);
+        }
+        results.post(burst_behind(light, dots));
+        expect_darkness();
     });
 }
 
