@@ -264,6 +264,8 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
     saved.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | all_gains |
                         AE_REQUEST_BINNING_GAIN |
                         (flags & (AE_REQUEST_FOCUS | AE_REQUEST_INFRARED));
+    // Pulses of the host's own have to end, too.
+    if (flags & AE_REQUEST_PROJECTOR) saved.updateFlags |= AE_REQUEST_INFRARED;
     saved.focusPosition = currSetting->af.targetPosition;
     saved.ir.pattern = from.strobePattern;
     saved.ir.subMode = saved.ir.probeMode = 0;

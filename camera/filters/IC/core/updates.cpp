@@ -194,7 +194,8 @@ void CImageCaptureAbrin::RowsFill(const sAEMetaDataExt& ae, u16 writes,
         exposure.lightIsNew |= meta.infrared.pattern != 0 && !ae.bracketingCapture;
     } else if (writes & AE_REQUEST_PROJECTOR) {
         meta.projector = ae.irFrameRecords[0];
-        before(plan.projector).projector = {meta.projector, ae.exposure, {}, ae.programme};
+        before(plan.projector).projector = {
+            meta.projector, ae.exposure, {}, ae.programme, ae.bracketingCapture != 0};
         exposure.lightIsHosts = !ae.bracketingCapture;
     }
     if (ae.updateFlags & AE_REQUEST_BRACKET_DROP) meta.request = 0;

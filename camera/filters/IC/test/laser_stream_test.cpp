@@ -552,20 +552,26 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
     });
 }
 
-/// Whether its frame has had light of its own or none.
+/// Whether its frame has had no light, exposure control's or pulses of the host's own.
 TEST_F(LaserStream, AProgrammeGoesOnBehindABurst) {
     constexpr std::uint8_t dots = 5;
     lit({fenwa::modes[1], fenwa::modes[5]}, [&] {
         Results results(*camera);
-        const auto burst = [&](std::uint8_t pattern) {
-            results.post(burst_behind(camera->Next()->ae, pattern));
+        const auto burst = [&](std::uint8_t pattern, bool hasOwnPulses = false) {
+            sAEMetaDataExt& it = burst_behind(camera->Next()->ae, pattern);
+            if (hasOwnPulses) {
+                it.bracketMode = AE_BRACKET_MODE_IR_PROJECTOR;
+                it.pair.masterFrames[0].request = AE_REQUEST_EXPOSURE | AE_REQUEST_PROJECTOR;
+                it.irFrameRecords[1] = fenwa::modes[2];
+            }
+            results.post(it);
         };
-        for (const std::uint8_t pattern : {std::uint8_t{STROBE_TYPE_NONE}, dots}) {
-            burst(pattern);
+        for (const int light : {0, 1, 2}) {
+            burst(light == 1 ? dots : std::uint8_t{STROBE_TYPE_NONE}, light == 2);
             after(*camera, 12);
             const Seen one = next(), other = next();
-            EXPECT_EQ(one.dots + other.dots, 1528) << int{pattern};
-            EXPECT_EQ(one.flood + other.flood, 225) << int{pattern};
+            EXPECT_EQ(one.dots + other.dots, 1528) << light;
+            EXPECT_EQ(one.flood + other.flood, 225) << light;
         }
         const auto expect_darkness = [&] {
             after(*camera, 12);
