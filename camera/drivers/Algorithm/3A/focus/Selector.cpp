@@ -405,25 +405,6 @@ u16 Selector::plintorFocusLensPosition() const {
     return position;
 }
 
-std::optional<u16> Selector::PeakAtEndOfRange(u16 found) const {
-    const Curve curve = scan.main();
-    const int count = int(curve.size());
-    if (IsBacked(found) || count < 4 || !has_contrast(curve, params.minContrastPercent)) return {};
-    int top = 0;
-    for (int i = 1; i < count; ++i)
-        if (curve[i] > curve[top]) top = i;
-    const bool first = top < 2;
-    const int end = scan.positions[first ? 0 : count - 1], inwards = first ? 1 : -1;
-    if ((end != 0 && end != last_code) || (!first && top < count - 2)) return {};
-
-    const int next = top + inwards, peak = scan.positions[top];
-    const bool falls = curve[top] > curve[next] && curve[next] > curve[next + inwards];
-    const bool agrees =
-        is_found(found) && std::abs(found - peak) <= std::abs(scan.positions[next] - peak);
-    if (!falls || agrees) return {};
-    return u16(peak);
-}
-
 bool Selector::matrixFocusEarlyOut() const {
     return early_out(*this, Places::windows(frame),
                      [&](std::size_t rank) { return scan.window(rank); })

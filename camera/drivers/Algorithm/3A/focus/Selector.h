@@ -98,9 +98,6 @@ struct Selector {
     /// By the mean edge count of 15 windows, without the one that has most. Another number of
     /// windows has no peak.
     u16 plintorFocusLensPosition() const;
-    /// What is sharp at an end of the lens's range, or behind it, has its highest main score there.
-    /// Nothing if a qualified window backs what was found, or if that lies next to it anyway.
-    std::optional<u16> PeakAtEndOfRange(u16 found) const;
 
     /// Whether enough of the weight has passed its peak.
     bool matrixFocusEarlyOut() const;

@@ -123,11 +123,9 @@ u16 Search::BlurPosition(const Selector& selector) {
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No
-/// selector finds these, but the highest score tells. An adaptive scan ends at the lens's own end:
-/// it knows the narrow ones, and what is sharpest there.
+/// selector finds these, but the highest score tells. An adaptive scan ends at the lens's own end,
+/// and only knows the narrow ones.
 u16 Search::OrDefault(const Selector& selector, u16 position) {
-    if (modes_.adaptiveSearch && !modes_.blurMMode)
-        if (const auto end = selector.PeakAtEndOfRange(position)) return *end;
     if (is_found(position)) return position;
     const Curve scores = selector.scan.main();
     std::size_t lowest = 0, highest = 0;

@@ -131,14 +131,7 @@ TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
 
 TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
     for (const bool thin_lens : {false, true})
-        for (const auto& [start, subject] : {std::pair{120, 16},
-                                             {240, 20},
-                                             {0, 238},
-                                             {132, 238},
-                                             {120, 3},
-                                             {10, 3},
-                                             {161, 252},
-                                             {240, 252}}) {
+        for (const auto& [start, subject] : {std::pair{120, 16}, {240, 20}, {0, 238}, {132, 238}}) {
             FocusRig rig(adaptive_modes);
             rig.scene.thin_lens = thin_lens;
             rig.UseEarlyOut();
