@@ -5,6 +5,7 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlApsDrv.h"
+#include "camera/drivers/LensCtrlDrv/places.h"
 #include "camera/wire/properties.h"
 #include "pellum/objects/CLogger.h"
 
@@ -160,7 +161,12 @@ int CLensCtrlApsDrv::AFSearchLimitsSet(std::uint32_t lower, std::uint32_t upper)
 int CLensCtrlApsDrv::ApsFocusOffsetOverwrite(std::int32_t offset, bool persistent) {
     Trace("ApsFocusOffsetOverwrite");
     if (!HasApsOrGcol()) return no_aps;
-    hostOffset_ = {offset, persistent};
+    // The chip's driver adds small ones up, and takes a larger one as it is.
+    const bool adds = !persistent && std::clamp(offset, -farthest, farthest) == offset;
+    if (adds && hostOffset_ && !hostOffset_->persistent && !hostOffset_->isOlder)
+        hostOffset_->value = lens::sum(hostOffset_->value, offset);
+    else
+        hostOffset_ = {offset, persistent};
     pAF->SetRecalibratedOffsetValue(offset, persistent);
     return 0;
 }

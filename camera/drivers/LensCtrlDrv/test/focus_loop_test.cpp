@@ -341,7 +341,8 @@ TEST_F(FocusLoop, KeepsWhatTheHostHasCorrectedWithANewRecord) {
         recalibration[4 + 14] = 20; // µm
         loop.ApsReCalSet(recalibration.data(), recalibration.size());
         const std::int32_t recalibrated = target();
-        loop.ApsFocusOffsetOverwrite(fixed(10), false);
+        loop.ApsFocusOffsetOverwrite(fixed(4), false);
+        loop.ApsFocusOffsetOverwrite(fixed(6), false);
         loop.ApsRawOffset(100, 0, 25 << 8, 0, 0, 0, 0);
         const std::int32_t corrected = target();
         const float shift = driver->apsControl.endstopOffset;
