@@ -290,7 +290,10 @@ std::uint16_t CLensService::GetLogicalOLPosFromDAC(std::size_t ch) const {
 
 void CLensService::SetApsRunMode(std::size_t ch, eLCAbsolutePositionSystemMode mode) {
     const CScopedLock guard(mutex);
-    if (ch < ISP_CAMERA_CHANNEL_TOT) channels_[ch].apsRunMode = mode;
+    if (ch >= ISP_CAMERA_CHANNEL_TOT) return;
+    channels_[ch].apsRunMode = mode;
+    // The lens may move, and no sample would tell of it.
+    if (mode == LC_APS_MODE_OFF || mode == LC_APS_MODE_IDLE) channels_[ch].aps.Reset();
 }
 
 eLCAbsolutePositionSystemMode CLensService::GetApsRunMode(std::size_t ch) const {

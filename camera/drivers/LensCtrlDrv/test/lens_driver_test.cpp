@@ -155,6 +155,8 @@ TEST_F(LensDriver, GivesEachFrameItsSamples) {
         };
         EXPECT_EQ(known(), std::pair(true, true));
         it.loops.ApsModeSet(LC_APS_MODE_OFF);
+        run(it, 50);
+        EXPECT_EQ(known(), std::pair(true, false)) << "the coils may still hold it sideways";
         it.loops.Stop();
         it.loops.Start(false);
         run(it, 50);
