@@ -70,6 +70,9 @@ class Recording {
             photographs_due -= photographs_due > 0; // one may come though it was given up
         };
         excuse(pace, 0.1), excuse(steadiness, 0.2);
+        // The first picture tells how much is seen without a zoom, so it has to be a good one. New
+        // light may spoil those that come with the story.
+        pass(0.1);
     }
     ~Recording() {
         device.on_frame = device.on_still = nullptr;
@@ -354,7 +357,9 @@ TEST_F(AnyRecording, IsSteadyAndWholeAtTheHighestRate) {
 TEST_F(AnyRecording, InFullDetailIsSteadyAndWhole) {
     judge(wide, 4, 60, {"zoom 2, walk 1 1, wait 1"});
 }
-TEST_F(AnyRecording, OfTheTeleCameraIsSteadyAndWhole) { judge(tele, {}, 30, {"zoom 2, wait 1"}); }
+TEST_F(AnyRecording, OfTheTeleCameraIsSteadyAndWhole) {
+    judge(tele, {}, 30, {"light 20000, zoom 2, wait 1"});
+}
 TEST_F(AnyRecording, OfTheFrontCameraIsWhole) { judge(front, {}, 30, {"turn 5 -10 3 1, zoom 2"}); }
 
 } // namespace
