@@ -28,7 +28,7 @@ struct sFDAEExposureDebugParams {
 #include "camera/records/rows.inc"
 
 /// The exposure that the frame has got. The AE filter's results start with the same form
-/// (exposure_result.h). Rows that belong to `exposure` reach the frame as they are when they lie
+/// (exposure/result.h). Rows that belong to `exposure` reach the frame as they are when they lie
 /// from flickerFreq to bracketMode, from sceneBrightness to currentEIT or from exposureBias to
 /// probeMode; those of `capture` when the sensor has taken them.
 struct sAEMetaData {

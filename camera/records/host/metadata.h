@@ -1,7 +1,7 @@
 #pragma once
 // The block of metadata that the host gets with each frame: a header with a directory, and those of
 // 62 sections that are switched on. The capture filter lays it out; each filter fills its own rows
-// of the sections (host_sections.h, host_sections_3a.h).
+// of the sections (sections.h and its like).
 //
 // The block lies in the host's memory, so its directory is never trusted: reach sections through
 // HostBlock.
