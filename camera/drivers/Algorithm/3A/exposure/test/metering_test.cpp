@@ -162,7 +162,7 @@ TEST(Motion, FindsShiftsOfLessThanASample) {
 
 TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     /// The frame, counted from 1, in which the answer changes; 0: it doesn't.
-    const auto turn = [](float mains, u32 assumed, u32 timeUs, int phase) {
+    const auto turn = [](float mains, u32 assumed, u32 timeUs, int phase, u32 window = 0) {
         SmallScene scene;
         scene.mains_hz = mains;
         scene.meta.ae.exposure = timeUs * 792;
@@ -172,6 +172,8 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
         for (int frame = 1; frame <= 40; ++frame) {
             scene.Shoot();
             FlickerProfile profile = *FlickerProfile::Of(scene.Stats());
+            for (u32& row : std::span(profile.rows).first(16))
+                row += window;
             if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae, 0) != assumed)
                 return frame;
         }
@@ -185,9 +187,12 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     }
     EXPECT_EQ(best, 10);
     EXPECT_NE(turn(60, 50, 10000, 5), 0);
+    constexpr u32 daylight = 3'000'000; // in a window, far brighter than what the lamps light
     for (const u32 in_its_frame : {33211, 33051, 16367}) { // a little short
         EXPECT_NE(turn(50, 60, in_its_frame, 0), 0) << in_its_frame;
         EXPECT_EQ(turn(60, 60, in_its_frame, 0), 0) << in_its_frame;
+        EXPECT_NE(turn(50, 60, in_its_frame, 0, daylight), 0) << in_its_frame;
+        EXPECT_EQ(turn(60, 60, in_its_frame, 0, daylight), 0) << in_its_frame;
     }
     EXPECT_EQ(turn(0, 60, 8333, 0), 0);
     EXPECT_EQ(turn(60, 60, 8333, 5), 0);
