@@ -235,7 +235,8 @@ void CImageCaptureAbrin::ContextSwitchAEUpdate(const sSensorModeConfig& old,
         ae.exposure = still ? request.exposure : now.exposure;
         ExposureCarry(ae, old, mode);
     }
-    if (requested) ae.counter = request.counter;
+    if (requested) exposure.lastAEUpdateCounter = request.counter;
+    ae.counter = static_cast<u16>(exposure.lastAEUpdateCounter);
     ae.hdrRatio = static_cast<u16>(hSensor->HdrRatioGet());
     ae.updateFlags |= AE_REQUEST_SENSOR_GAIN_REWRITE;
 
@@ -276,6 +277,8 @@ void CImageCaptureAbrin::BracketCarry(const sSensorModeConfig& old, const sSenso
         ExposureCarry(ae, old, mode);
         CImageCaptureAbrin::AEUpdateSplitAndEnque(ae, false);
     }
+    // A flash has its way back among its frames.
+    exposure.lastAEUpdateCounter = ae.counter + (ae.bracketMode != AE_BRACKET_MODE_FLASH);
     exposure.captureRequestCountdown =
         std::max(static_cast<u32>(exposure.aeUpdateQueue.UpdateQueueSize()), 1u);
 }

@@ -144,6 +144,19 @@ TEST_F(Contexts, ResultsThatComeDuringASwitchArentAwaitedForEver) {
     });
 }
 
+TEST_F(Contexts, AGainByHandBehindASwitchShowsTheNumberThatIsAwaited) {
+    switching([&](RawCamera& camera, Results& results) {
+        ask(results, true);
+        told(camera);
+        camera.filter.ISPConfigured(0, true);
+        after(camera, 3);
+        camera.filter.ManualAnalogGainSet(0, 0x400, true);
+        const auto frame = after(camera, 6);
+        EXPECT_EQ(frame->ae.gainAnalog, 0x400);
+        EXPECT_EQ(frame->ae.counter, asked);
+    });
+}
+
 TEST_F(Contexts, WithoutAnotherConfigurationOnlyTheContextChanges) {
     switching([&](RawCamera& camera, Results& results) {
         sensor->hasOther = false;
@@ -290,7 +303,7 @@ TEST_P(FullResolution, ABracketIsWholeAndComesBackToTheExposureBeforeIt) {
         EXPECT_THAT(milliseconds, testing::ElementsAre(1, 2, 3, 4, 5));
         EXPECT_EQ(told(camera), std::pair(4u, 0u));
         camera.filter.ISPConfigured(0, true);
-        expect_in(camera, video_mode, 0, 0);
+        expect_in(camera, video_mode, 0, 5);
     });
 }
 
