@@ -124,8 +124,13 @@ void AWBChannel::CleanUp() {
 }
 
 void AWBChannel::FlashForget() {
-    if (std::exchange(flashTints, false) && !updateSuspended && lastPosted)
-        Output(CAWB_OUTPUT_0, lastPosted);
+    const auto* const room = lastPosted.as<sAWBMetaData>();
+    if (!std::exchange(flashTints, false) || room == nullptr) return;
+    // A lock keeps its colours under a pre-flash. They may be the host's own.
+    const bool isHeld =
+        State() == STATE_AWB_MAINFLASH &&
+        previewGains == std::array{room->wbGains[0], room->wbGains[1], room->wbGains[3]};
+    if (!updateSuspended || isHeld) Output(CAWB_OUTPUT_0, lastPosted);
 }
 
 void AWBChannel::Info(PellumPrinter print) const {

@@ -173,6 +173,15 @@ TEST_F(WhiteBalanceFilter, AHoldOverAStopAmidAFlashKeepsThePreviewsColours) {
             EXPECT_THAT(it.frames(2).wbGains, ElementsAreArray(preview.wbGains)) << last;
             it.filter.UpdateResume(0, true);
         }
+        const sAWBMetaData preview = it.frames(100);
+        it.filter.UpdateSuspend(0, true);
+        it.scene.kelvin = 2856;
+        it.frame(main_flash);
+        it.filter.ChannelStop(0);
+        const auto last = it.Posted();
+        ASSERT_TRUE(last);
+        EXPECT_THAT(last->wbGains, ElementsAreArray(preview.wbGains));
+        it.filter.ChannelStart(0);
     });
 }
 
