@@ -369,6 +369,7 @@ struct Shared {
         float exposureProduct = 0;
         ToneCurve curve = {};
     } stillPair;
+    std::optional<sToneCurveMetaData> stillPairTone; ///< what the master's curve was made from
     u32 processedChMaskStill = 0, syncStillMask = 0;
     struct GroupBlock {
         HeldBuffer pSyncMetaBuffer; ///< the master's host metadata, for its slaves to add to

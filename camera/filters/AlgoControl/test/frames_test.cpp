@@ -30,6 +30,15 @@ std::vector<std::uint32_t> numbers_of(const std::vector<Output>& outputs) {
 
 constexpr std::uint16_t flash_curve = 4321; ///< level at both ends
 
+/// Such a curve, and what the host is told of it.
+auto level_curve(std::uint16_t level) {
+    return [level](void* data) {
+        auto& made = *static_cast<sToneCurveMetaData*>(data);
+        made.curve.fill(level);
+        made.frameInfo = level;
+    };
+}
+
 /// The second scaler can't make a large output and a pyramid at once.
 void want_pyramid_and_large_output(AlgoChannel& channel) {
     CAlgoControlFiske& algo = channel.algo;
@@ -58,9 +67,7 @@ Output take_flash(AlgoChannel& channel, const AlgoChannel::Edit& edit = {}) {
     channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
     channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST);
     channel.Process(edit);
-    channel.Give(
-        CALGOCONTROL_INPUT_TONE_CURVE,
-        [](void* data) { static_cast<sToneCurveMetaData*>(data)->curve.fill(flash_curve); }, frame);
+    channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(flash_curve), frame);
     std::vector<Output> all = channel.Receive();
     PELLUM_CHECK_TEXT(ASSERT, "one picture for one flash", all.size() == 1);
     return std::move(all[0]);
@@ -181,9 +188,7 @@ TEST_F(AlgoFrames, AFlashLeavesPreviewsTheirCurve) {
             return output.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0];
         };
         const auto give = [&](std::uint16_t level) {
-            channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [level](void* data) {
-                static_cast<sToneCurveMetaData*>(data)->curve.fill(level);
-            });
+            channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(level));
         };
         give(5);
         for (const bool locked : {true, false}) {
@@ -279,9 +284,7 @@ TEST_F(AlgoFrames, ALockKeepsTheFirstTonesUntilTheirEnd) {
     const auto lock = [](AlgoChannel& it, bool on) { it.algo.SubBlockLock(0, 28, on); };
     const auto give = [](AlgoChannel& it, std::uint16_t number) {
         it.Give(CALGOCONTROL_INPUT_LTM, tables_for(number));
-        it.Give(CALGOCONTROL_INPUT_TONE_CURVE, [number](void* data) {
-            static_cast<sToneCurveMetaData*>(data)->curve.fill(number);
-        });
+        it.Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(number));
     };
     const auto flash = [&](AlgoChannel& it) {
         const auto lit = [](sMetaData& meta) { meta.flash.active = 1; };
@@ -353,9 +356,7 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
                          request.reinitialise};
         };
         const auto give_curve = [](AlgoChannel& it) {
-            it.Give(CALGOCONTROL_INPUT_TONE_CURVE, [&it](void* data) {
-                static_cast<sToneCurveMetaData*>(data)->curve.fill(std::uint16_t(it.ch + 1));
-            });
+            it.Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(std::uint16_t(it.ch + 1)));
         };
         give_curve(*wide);
         give_curve(*tele);
@@ -392,13 +393,13 @@ TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
             };
         };
         const auto give_curve = [&](std::uint16_t level) {
-            wide->Give(CALGOCONTROL_INPUT_TONE_CURVE, [level](void* data) {
-                static_cast<sToneCurveMetaData*>(data)->curve.fill(level);
-            });
+            wide->Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(level));
         };
         const auto curve_of_second = [&] {
             const Output second = tele->Process(as(false, 2), FRAME_KIND_STILL);
-            return second.host().section<sCIspMetaDataSharedRGBProc>()->toneCurve[0];
+            const auto& shown = *second.host().section<sCIspMetaDataSharedRGBProc>();
+            EXPECT_EQ(shown.toneFrameInfo, shown.toneCurve[0]);
+            return shown.toneCurve[0];
         };
         take_flash(*wide, as(true, 2));
         wide->Process(as(true, 1));
