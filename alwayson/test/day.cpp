@@ -63,6 +63,7 @@ void Day::wake() {
     happens("waking");
     if (now() < moves_until_) happens("waking in motion", moves_until_ - now());
     if (now() < happened_["drop"]) happens("waking in a fall");
+    if (now() < happened_["run"]) happens("waking in a run", happened_["run"] - now());
     if (world.hard_iron.length() > 0) happens("beginning beside a magnet");
     switch_all(true);
     happens("waking");
@@ -144,6 +145,7 @@ void Day::walk(unsigned steps, const chip::Gait& gait, double rise) {
     const double seconds = chip::go(world, now(), steps, gait, rise) - now();
     moves(seconds, true);
     happens("height", seconds);
+    if (gait.bounce > 1) happens("run", seconds);
 }
 
 motion::StepReport Day::pedometer() {

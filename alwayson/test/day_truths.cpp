@@ -138,6 +138,11 @@ constexpr Explained explained[] = {
     {"waking in a fall", "tilt", 30, "it has begun with no gravity at all"},
     {"waking in a fall", "own acceleration", 30, "likewise"},
     {"waking in a fall", "north", 30, "likewise"},
+    // The compass tells no tilt, yet its samples make the filter surer of the one it has. So
+    // gravity needs 4 s for two thirds of the way, and north 10.
+    {"waking in a run", "tilt of devmotion", 8, "it has taken a step's push for gravity"},
+    {"waking in a run", "tilt at rest of devmotion", 16, "likewise"},
+    {"waking in a run", "north", 12, "likewise"},
     {"rough motion", "tilt", 4, "gravity shows only at rest"},
     {"motion", "tilt at rest", 6, "likewise"},
     {"rough motion", "tilt at rest", 8, "likewise"},
