@@ -18,6 +18,8 @@
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/numerics/curves.h"
 
+#include <algorithm>
+
 using camera::must;
 
 // --- with a configuration ------------------------------------------------------------------------
@@ -71,9 +73,11 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
     for (const std::size_t mode : {10, 11})
         if (models[mode].words[0] == 0) models[mode] = models[0];
     // The capture filter counts binned modes as averaging, too, and tells the host so.
-    const std::uint32_t mode =
+    std::uint32_t mode =
         GetSensorConfigMode(chDescr.binningH, chDescr.binningV, SENSOR_BINNING_AVERAGE,
                             config.isHDR, config.isNonQuadra, false);
+    // An empty model would pass for a sensor without noise.
+    if (std::ranges::max(models[mode].words) == 0) mode = 0;
     for (const std::uint32_t each : {0u, mode})
         CNoiseModel::instance->SensorNoiseModelSet(static_cast<std::uint8_t>(ch), chDescr.sensorID,
                                                    &models[each], each, false);

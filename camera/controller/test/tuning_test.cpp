@@ -186,18 +186,21 @@ TEST_F(Tuning, TheNoiseFiltersStartAndStopWhilePicturesKeepTheirColours) {
 }
 
 TEST_F(Tuning, TheNoiseFiltersOfABinnedStreamHaveTheModelThatItsFramesTell) {
-    for (std::uint32_t mode = 0; mode < CISP_CAMERA_CONFIG_MODE_TOTAL; ++mode)
-        ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET>(
-            wide, {.mode = mode, .words = {100 + mode}}));
-    std::uint32_t told = 0;
+    constexpr std::size_t averaged = 4;
+    std::uint32_t told = 0, mode = 0;
     stream.on_picture = [&](const Picture& it) {
         const HostBlock block(it.metadata.data(), it.metadata.size());
         told = block.section<sCIspMetaDataSharedInput>()->characterization[0];
     };
-    ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
-                stream.wait_for_pictures(1));
-    EXPECT_EQ(told, 104u);
-    EXPECT_EQ(CNoiseModel::instance->SensorNoiseModelGet(wide)->words[0], told);
+    for (const std::size_t modes : {averaged, CISP_CAMERA_CONFIG_MODE_TOTAL}) {
+        for (; mode < modes; ++mode)
+            ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_SENSOR_NOISE_MODEL_SET>(
+                wide, {.mode = mode, .words = {100 + mode}}));
+        ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&
+                    stream.wait_for_pictures(1) && stream.stop());
+        EXPECT_EQ(told, modes > averaged ? 100 + averaged : 100) << "the plain one";
+        EXPECT_EQ(CNoiseModel::instance->SensorNoiseModelGet(wide)->words[0], told);
+    }
 }
 
 TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
