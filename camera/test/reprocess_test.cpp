@@ -128,6 +128,28 @@ TEST_F(Reprocessing, TheStreamGoesOnWithItsOwnGeometryWithoutAConfiguration) {
     EXPECT_THAT(room.recorded().section<Output>()->chromaOffset, testing::Each(0));
 }
 
+TEST_F(Reprocessing, AStillsCropAmidTheHostsFramesLeavesTheStreamItsView) {
+    const auto raw = room.raw, block = room.block;
+    ASSERT_TRUE(room.close());
+    room.arrange = [&] {
+        return camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 1408, 1008}) &&
+               camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}) &&
+               camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {176, 126, 1056, 756}}) &&
+               camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x500});
+    };
+    ASSERT_TRUE(room.expose(binned, 14));
+    room.arrange = nullptr;
+    const auto shown = room.original;
+
+    ASSERT_TRUE(room.open());
+    room.raw = raw, room.block = block;
+    ASSERT_TRUE(room.develop() && camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(
+                                      wide, {.crop = {0, 0, 2112, 1512}}));
+    ASSERT_TRUE(room.close() && room.expose({}, 14));
+    room.developed = shown;
+    EXPECT_LT(room.difference(), 1);
+}
+
 TEST_F(Reprocessing, ABlockStillTellsWhichPartOfTheSensorThePictureShows) {
     constexpr std::uint32_t cropped_in_memory = 2, with_halved_lines = 4;
     const auto shown = [](std::vector<std::byte>& block) {

@@ -166,7 +166,8 @@ int still_crop_follow(CreskCall& call) {
     const sBTRect before = crop;
     const bool covered = chDescr.fes.bUnionOut2Crop;
     const int rc = base_command_run(call);
-    if (rc != 0) return rc;
+    // Within a frame of the host's it ends with that, and the stream's geometry stays as it is.
+    if (rc != 0 || chDescr.streamGeometry) return rc;
     if (!front_end_follows(chDescr)) return read_out_follow(call, crop);
     if (front_end_refit(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
     crop = before;
