@@ -97,8 +97,9 @@ struct Pyramid {
     Planes luma, chroma;
 };
 
-/// Each level is half as wide and high as the one before, the first as the image. Without a width
-/// or a height the image is the largest. Nothing for what the hardware can't make.
+/// Each level is half as wide and high as the one before, the first as the image. There is room for
+/// all levels, as cameras share the buffers. Without a width or a height the image is the largest.
+/// Nothing for what the hardware can't make.
 constexpr std::optional<Pyramid> pyramid_planes(std::size_t width, std::size_t height,
                                                 std::size_t levels, int format) {
     if (levels == 0 || levels > MAX_AUXSCL_PYR_LEVELS || !pyramid_line_bytes(format, 0)) return {};
@@ -107,7 +108,7 @@ constexpr std::optional<Pyramid> pyramid_planes(std::size_t width, std::size_t h
     const std::size_t w = arch::round_up(given ? width : MAX_MBNR_IMG_WIDTH, 16);
     const std::size_t h = arch::round_up(given ? height : MAX_MBNR_IMG_HEIGHT, 16);
     Pyramid pyramid;
-    for (std::size_t level = 1; level <= levels; ++level) {
+    for (std::size_t level = 1; level <= MAX_AUXSCL_PYR_LEVELS; ++level) {
         pyramid.luma.add_lines(h >> level, *pyramid_line_bytes(format, w >> level));
         pyramid.chroma.add_lines(h >> level, *pyramid_line_bytes(format, w >> (level - 1)));
     }

@@ -14,8 +14,9 @@ struct sFrameExtraInfo {
     std::uint32_t frameCount;
     std::uint16_t width, height; ///< of the image in the message
     union {
-        std::uint32_t bank;    ///< of the ISP's registers that the frame is to use
-        std::uint8_t vioLevel; ///< on the flow's VIO output: how often the image was halved
+        std::uint32_t bank;         ///< of the ISP's registers that the frame is to use
+        std::uint8_t vioLevel;      ///< on the flow's VIO output: how often the image was halved
+        std::uint8_t pyramidLevels; ///< with a pyramid: those that are the frame's own
     };
     std::uint32_t multiPass; ///< stills: sMultiPassProcessing
     // Semaphores for whom the capture filter waits before it arms the frame; 0: it doesn't wait.

@@ -540,7 +540,7 @@ TEST_F(LifeCycle, AStreamThatBeganWithoutAPyramidGetsItsBuffersWithIt) {
     ASSERT_TRUE(stream.stop());
     EXPECT_EQ(buffers(), 0);
 
-    // Those of a smaller one are in use, and at rest wait for the next frame.
+    // A small one leaves room for all levels.
     const auto configure = [&](std::uint8_t enable) {
         return camera
             .ask<CISP_CMD_CH_AUXSCL_PYR_CONFIG_SET>(wide, {.enable = enable, .numberOfLevels = 1})
@@ -550,11 +550,21 @@ TEST_F(LifeCycle, AStreamThatBeganWithoutAPyramidGetsItsBuffersWithIt) {
     for (const std::uint8_t rests : {0, 1}) {
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = rests}));
         EXPECT_EQ(configure(1), done);
-        EXPECT_EQ(write(of_levels, 1), failed);
-        EXPECT_EQ(write(scene_analysis, 1), failed);
+        EXPECT_EQ(write(of_levels, 1), done);
+        EXPECT_EQ(write(scene_analysis, 1), done);
     }
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(wide, {.enter = 0}) &&
                 stream.wait_for_pictures(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, ACameraWithASmallPyramidLeavesTheNextOneAllLevels) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    chip::PreviewStream one(camera, wide), other(camera, tele);
+    ASSERT_TRUE(
+        one.configure(small_configuration, 528, 378) && other.configure(binned, 504, 378) &&
+        camera.ask<CISP_CMD_CH_AUXSCL_PYR_CONFIG_SET>(wide, {.enable = 1, .numberOfLevels = 2}) &&
+        one.start());
+    EXPECT_TRUE(other.start() && other.wait_for_pictures(2));
 }
 
 TEST_F(LifeCycle, ANewConfigurationOrASleepEndsTheSearchForFaces) {

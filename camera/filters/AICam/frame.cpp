@@ -79,7 +79,8 @@ void CAICamProcKesto1::BufferProcessor(std::size_t pin, std::size_t count, CBuff
         return release(frame);
     }
     it.meta.Initialize(*meta, debugLevel_);
-    if (it.input.Initialize(*luma.get(), *chroma.get(), info.bTwoBytes, info.width, info.height,
+    if (info.pyramidLevels <= AcV1FrameInput::numLevels || // a level's chroma is the next plane
+        it.input.Initialize(*luma.get(), *chroma.get(), info.bTwoBytes, info.width, info.height,
                             debugLevel_) != 0 ||
         (cb.offlineEvalMode != 0 && ReplayLoad(ch) != 0) ||
         it.input.DetectionLevel() == AcV1FrameInput::numLevels) {

@@ -254,6 +254,7 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
     sFrameExtraInfo base = image_info(job, job.pyramidConfig.inWidth, job.pyramidConfig.inHeight);
     base.bTwoBytes =
         flow::component_format(job.pyramidConfig.dmaFmt) == DMA_PIXEL_FORMAT_COMPONENT10;
+    base.pyramidLevels = job.pyramidConfig.numberOfPyrLevels;
     if (luma != nullptr && wanted.pyramidEnable &&
         !post("AuxSclPYR", *luma, VFLOWFISKE_OUTPUT_PYR,
               {meta, nullptr, luma, job.buf[flow::OUT_PYR_UV].get()}, base))
@@ -263,7 +264,8 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
     const bool full_size = job.vio.factor >> 10 == 1;
     const bool two_streams =
         pictures.Selects(FLOW_OUT_STRM_BESPROC) && pictures.numOfOutputStreams == 2;
-    CBuffer* const image = !full_size    ? luma
+    CBuffer* const halved = job.vio.level < base.pyramidLevels ? luma : nullptr;
+    CBuffer* const image = !full_size    ? halved
                            : two_streams ? pictures.buf[flow::OUT_STREAM1].get()
                                          : pictures.Picture();
     sFrameExtraInfo scaled = image_info(job, job.vio.width, job.vio.height);

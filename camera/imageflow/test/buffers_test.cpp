@@ -30,8 +30,7 @@ TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatDoesntFit) {
             int format;
         } impossible[] = {{640, 480, 0, 0},  {640, 480, 5, 0},  {640, 480, 2, 2},
                           {640, 480, 2, 29}, {4225, 480, 2, 0}, {640, 3177, 2, 0}},
-          too_large[] = {
-              {4224, 1089, 2, 19}, {4224, 1081, 3, 19}, {4224, 1081, 2, 18}, {0, 0, 2, 19}};
+          too_large[] = {{4224, 1089, 2, 19}, {4224, 1081, 2, 18}, {0, 0, 2, 19}};
         for (const auto& it : impossible)
             EXPECT_EQ(
                 flow.RequestAuxsclPYRBuffers(0, it.width, it.height, true, it.levels, it.format),

@@ -190,6 +190,7 @@ struct FaceFilter : AgentRig {
             info.bTwoBytes = twoBytes;
             info.width = width >> twoBytes;
             info.height = height;
+            info.pyramidLevels = levels;
             post_buffers(&in, sent, {meta.get(), nullptr, luma.get(), chroma.get()}, info);
         }
         /// How many faces the host is told; -1: nothing comes.
@@ -212,7 +213,8 @@ struct FaceFilter : AgentRig {
         CAICamProcKesto1 filter{"AICam", nullptr, 60, 96, 4};
         std::size_t sent = 0;
         std::uint32_t frame = 0;
-        bool twoBytes = false; ///< to a sample, in half as many columns
+        std::uint8_t levels = 4; ///< of the pyramid that are the frame's own
+        bool twoBytes = false;   ///< to a sample, in half as many columns
         Bytes told;
     };
 
@@ -261,6 +263,8 @@ TEST_F(FaceFilter, FramesPassWithoutTheAcceleratorAndFacesComeWithIt) {
         EXPECT_EQ(node.numWindows, 0u);
         bind();
         EXPECT_EQ(it.pass(), 2);
+        it.levels = 3;
+        EXPECT_EQ(it.pass(), -1) << "the last one shows an older frame";
     });
 }
 

@@ -87,12 +87,12 @@ void CBlurM::Fill(BlurM::Record& context) const {
     }
 }
 
-/// Pyramids needn't have all levels.
+/// Pyramids needn't have all levels, and the others show older frames.
 bool CBlurM::HasMeasuredLevel(const BlurM::Record& context) const {
     const std::size_t used = context.frame.useLvl;
     const BlurM::Input& input = context.inputs[used];
-    return task_.bufPyramidY->DataPointer(used) != nullptr && input.stride >= input.width &&
-           std::uint64_t{input.stride} * input.height <= input.size;
+    return used < task_.frame.pyramidLevels && task_.bufPyramidY->DataPointer(used) != nullptr &&
+           input.stride >= input.width && std::uint64_t{input.stride} * input.height <= input.size;
 }
 
 /// The pyramid comes from the ISP, behind the cache's back.

@@ -24,7 +24,7 @@ TEST_F(FlowOutputs, OdometryGetsTheSecondStreamOrAPyramidByItsFactor) {
         const TestPool& levels = it.Lend(VFLOWFISKE_BUFFER_POOL_AUXSCL_PYR_Y, 8, 4);
         it.Start();
         const sFlowBasePyramidConfig pyramid = {
-            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 64, 50, true, false, 1};
+            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 64, 50, true, false, 4};
         it.flow.SetPyramidConfig(&pyramid, 0);
 
         constexpr struct {
@@ -43,12 +43,15 @@ TEST_F(FlowOutputs, OdometryGetsTheSecondStreamOrAPyramidByItsFactor) {
             it.Frames();
         }
         const sFlowBasePyramidConfig larger = {
-            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 128, 100, true, false, 1};
+            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 128, 100, true, false, 3};
         it.flow.SetPyramidConfig(&larger, 0);
-        it.Send(it.Frame(2), [](sMetaData& meta) { meta.out.vioEnable = 1; });
+        for (const int factor : {16, 8}) {
+            it.flow.SetVIODownScaleFactor(static_cast<std::uint16_t>(factor << 10), 0);
+            it.Send(it.Frame(2), [](sMetaData& meta) { meta.out.vioEnable = 1; });
+        }
         const std::vector out = it.Receive(VFLOWFISKE_OUTPUT_VIO);
-        ASSERT_EQ(out.size(), 1u);
-        EXPECT_EQ(std::tuple(out[0].frame.width, out[0].frame.height), std::tuple(8, 7));
+        ASSERT_EQ(out.size(), 1u) << "the pyramid has three levels";
+        EXPECT_EQ(std::tuple(out[0].frame.width, out[0].frame.height), std::tuple(16, 13));
     });
 }
 

@@ -64,6 +64,7 @@ struct Station {
         info.frameCount = frame;
         info.width = width;
         info.height = height;
+        info.pyramidLevels = levels;
         camera::post_buffers(&in, sent, {luma.get(), meta.get()}, info);
     }
     /// The number of the frame that the next results are of; 0: there are none.
@@ -93,6 +94,7 @@ struct Station {
     std::unique_ptr<CBlurM> filter = std::make_unique<CBlurM>("BlurM", nullptr, 10, 1);
     std::uint32_t frame = 0;
     std::size_t sent = 0;
+    std::uint8_t levels = Pyramids::levels; ///< that are the frame's own
 };
 
 struct BlurFilter : camera::test::Served {
@@ -143,6 +145,9 @@ TEST_F(BlurFilter, MeasuresTheSameHereAndOnTheHost) {
         it.send();
         EXPECT_EQ(it.result(), it.frame);
         EXPECT_EQ(calls, 6) << "the host has withdrawn its help";
+        it.levels = 0;
+        it.send();
+        EXPECT_EQ(it.result(), 0u) << "the pyramid shows an older frame";
         it.expect_all_buffers_back();
     });
 }
