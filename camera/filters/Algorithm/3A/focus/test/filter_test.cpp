@@ -791,6 +791,7 @@ TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
         it.filter->FocusNow(0, lock);
         CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 200);
         phase.inFocusRoi = {32, 0, {100, 200, 300, 400}, {}, {}};
+        phase.validPercent = 100;
         it.pass(8);
         EXPECT_THAT(it.wide.path, ElementsAre(148, 174, 187, 197, 200));
         EXPECT_THAT(it.wide.result.focusRect, ElementsAre(100, 200, 300, 400));
@@ -1251,12 +1252,14 @@ TEST_F(FocusFilter, ALockByWhatWasSeenBeforeALensPositionSearches) {
         CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 100);
         it.pass(3);
         it.filter->ManualPositionSet(0, 5, 222, true);
+        it.pass();
         it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
-        phase.focusNow = {.focusPixelsEnable = 1, .lock = 1, .time = 500, .id = 7};
+        phase.focusNow = {.focusPixelsEnable = 1, .lock = 1, .time = 5000, .id = 7};
         it.filter->FocusNow(0, phase.focusNow);
         phase.status = Status::LOCKED;
         phase.focusStable = 1;
-        it.pass(60);
+        const auto isDone = [&] { return it.wide.host().focusNowRequest == 7; };
+        ASSERT_NE(it.frames_until(isDone), 0u);
         EXPECT_NEAR(it.wide.lens(), 100, 2);
     });
 }
