@@ -317,6 +317,9 @@ void CAFProcess::Start() {
     if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
+    // A lock's time can run out while a burst keeps the lens still.
+    const bool isOpen = state.request.current != state.request.completed;
+    stream.mayBeBlurred |= isOpen && wishes.focusNow.lock && meta.masterCam && RestsForBracket();
     if (searches || (PhaseAgrees() && !stream.manualRunning)) stream.mayBeBlurred = false;
     // When a lock is over, or has had its search, phase detection leaves the lens wherever that is.
     const bool over = pdaf.status == Status::LOCKED || pdaf.status == Status::NO_DATA;

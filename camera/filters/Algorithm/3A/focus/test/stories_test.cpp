@@ -324,7 +324,8 @@ void live(const chip::Story& story, chip::Sight& sight) {
 TEST(FocusStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ(
         (chip::Histories{"FOCUS", invent, live, true}.judge(
-            {"dark, hold, subject 2", "pair, dark, zoom, frames 2, lock 500, measure",
+            {"dark, hold, subject 2", "subject 0, lock 123, burst",
+             "pair, dark, zoom, frames 2, lock 500, measure",
              "pair, dark, lock 100, frames 6, zoom", "pair, dark, subject 3, frames 13, zoom",
              "pair, subject 3, lock 300, flash, flash, zoom",
              "pair, lock 800, dark, wait, zoom, frames 8, flash, zoom",
