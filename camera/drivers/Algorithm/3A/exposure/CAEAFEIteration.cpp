@@ -84,7 +84,8 @@ void CAEAFE::SetCurrentEITUpdateParam(const sAEMetaData& applied) {
                set.exposure, set.analogGain, set.digitalGain);
     set.previousEIT = set.currentEITCopy = set.currentEIT;
 
-    set.sifrOn = applied.sifrSkipRatio;
+    // It may be on in the partner alone, which leaves this frame nothing but its rows.
+    set.sifrOn = std::max<u32>(applied.sifrSkipRatio, applied.RDOffset != 0);
     set.RDOffset = applied.RDOffset;
     set.sifrShutter = applied.sifrShutter;
     set.sifrTurningOff = 0;

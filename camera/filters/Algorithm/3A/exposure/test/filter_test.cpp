@@ -598,6 +598,26 @@ TEST_F(ExposureFilter, ALockHoldsAllThatMakesAnothersFrameAsBrightAsItIs) {
     });
 }
 
+/// Its own frames need none. Their rows tell of the partner's.
+TEST_F(ExposureFilter, ALockKeepsTheSecondExposureThatOnlyThePartnerHas) {
+    with<RearStation>(1000, [](RearStation& it) {
+        sAEMetaData& ae = it.scene.meta.ae;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        it.scene.meta.isSifrOn = 1;
+        ae.exposure /= 2; // as its host has ordered
+        ae.sifrShutter = ae.exposure / 4;
+        ae.RDOffset = 500;
+        ae.sifrAG = 512;
+        ae.sifrDG = ae.sifrSensorDigitalGain = 256;
+        it.Frames();
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        it.Frames(8);
+        EXPECT_TRUE(ae.sifrSkipRatio);
+        EXPECT_EQ(ae.sifrAG, 512);
+    });
+}
+
 /// The way back is sent with the main flash, whose ratio the pre-flash has changed.
 TEST_F(ExposureFilter, ALockInBrightLightKeepsItsRoomForHighlightsBehindATimedFlash) {
     with<RearStation>(30'000, [](RearStation& it) {
