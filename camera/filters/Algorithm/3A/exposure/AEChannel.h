@@ -259,6 +259,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void LockNow();
     void HoldWith(u16 bias);
     void HoldShown();
+    void HoldOrdered(u32 clocks, u16 gain, u16 digitalGain);
     static Shown ShownBy(const sAEMetaData& ae) {
         return {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi};
     }

@@ -193,6 +193,19 @@ void AEChannel::HoldShown() {
     lock->asShown = true;
 }
 
+/// What the host sets past this filter counts from the order on: a bias or a measurement may come
+/// before a frame shows it. Flashes refuse it, and infrared exposures come with their light.
+void AEChannel::HoldOrdered(u32 clocks, u16 gain, u16 digitalGain) {
+    if (stopped || Flashes() || ch == IR_CAM_CH) return;
+    EITUpdateParams& set = lock->held.set;
+    set.exposure = clocks;
+    set.analogGain = set.sifrAG = gain;
+    set.digitalGain = set.sifrDG = digitalGain;
+    set.currentEIT = aaa::exposure::ComputeEIT(set, lock->held.ev0Ratio);
+    HoldWith(pCAE->GetExposureBias());
+    lock->asShown = !lock->byHand; // which also has the frame that a time needs
+}
+
 /// The host sets times and gains also past this filter. Then they change, but not the number of
 /// the last result.
 bool AEChannel::IsSetByHost() {
@@ -309,6 +322,9 @@ void AEChannel::CmdIntegrationTimeSet(u32 time) {
                                  lock->gain ? u16{unity} : held.digitalGain, 0, no_tag});
     byHand.integrationTime = time;
     (isDue ? manualRequest : lock->byHand) = byHand;
+    if (!isDue)
+        HoldOrdered(aaa::exposure::limit32(u64{time} * chConfig.pixelClock / 1'000'000),
+                    byHand.analogGain, byHand.digitalGain);
 }
 
 void AEChannel::CmdGainSet(u16 gain) {
@@ -320,7 +336,10 @@ void AEChannel::CmdGainSet(u16 gain) {
         byHand->sensorDigitalGain = byHand->digitalGain = unity;
     };
     set(manualRequest);
-    if (lock) set(lock->byHand), lock->gain = gain;
+    if (!lock) return;
+    set(lock->byHand);
+    if (!IsDue()) HoldOrdered(lock->held.set.exposure, gain, unity);
+    lock->gain = gain;
 }
 
 // --- settings ------------------------------------------------------------------------------------
