@@ -38,6 +38,20 @@ VQSquareMatrix<float, N> scatter_of(const VQFieldSamples& samples, Row row) {
     return sum;
 }
 
+/// All of them lie between two planes, so many microtesla from each other.
+float thickness_of(const VQFieldSamples& samples) {
+    const VQVector centroid = VQStatistics<VQVector>(samples, 0, samples.size()).mean();
+    const auto axes = VQ_eigenpairs(scatter_of<3>(samples, [&](VQVector sample) {
+        return std::bit_cast<std::array<float, 3>>(sample - centroid);
+    }));
+    float lowest = FLT_MAX, highest = -FLT_MAX;
+    for (const VQVector sample : samples) {
+        const float height = dot(sample, std::bit_cast<VQVector>(axes.back().vector));
+        lowest = std::min(lowest, height), highest = std::max(highest, height);
+    }
+    return highest - lowest;
+}
+
 /// The best k0 |u|^2 + k . u + k4 = 0, about the centroid and in units of the samples' spread: in
 /// microtesla the sums would differ by more orders than single precision has.
 std::optional<FieldSphere> algebraic_sphere(const VQFieldSamples& samples) {
@@ -143,6 +157,10 @@ void VQ_judge_coverage(VQCalibration& fit, const VQFieldSamples& samples) {
     fit.solidCoverage = std::min(most_angle - least_angle, full_turn) *
                         std::max(std::min(highest, 1.f) - std::max(lowest, -1.f), 0.f) /
                         (2 * full_turn);
+    // A turn about one axis gives a thin ring, which any centre above it fits. Seen from a wrong
+    // one it winds about a tilted axis, as if it covered half the sphere.
+    if (const float zone = thickness_of(samples) / fit.radius(); zone < 0.1f)
+        fit.solidCoverage = std::min(fit.solidCoverage, zone / 2);
     fit.flatness = heights.variance();
 }
 

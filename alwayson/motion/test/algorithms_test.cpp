@@ -293,6 +293,16 @@ TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibrati
     EXPECT_EQ(records.back().calibration.level, vq::CalibrationLevel::selected);
 }
 
+TEST(MotionCompassFit, ATurnAboutOneAxisCoversNothingOfTheSphere) {
+    VQFieldSamples samples;
+    for (float angle = 0; angle < 4.4f; angle += 0.12f)
+        samples.push({20, 40 * std::sin(angle), -40 * std::cos(angle)});
+    // Its centre is right but for the height above the ring.
+    VQCalibration fit{.scale = VQVector{1, 1, 1} * (1.f / 49), .shift{-1, 0, 0}};
+    VQ_judge_coverage(fit, samples);
+    EXPECT_LT(fit.solidCoverage, 0.01);
+}
+
 TEST(MotionCompassSelector, OneStrayFitDoesNotUnseatThreeThatAgree) {
     VQCalibrationSelector selector;
     std::uint64_t time = 0;
