@@ -111,6 +111,9 @@ class CAWBAFE : public CObject {
     awb::Point GetWhitePoint() const { return balance.wpApplied; }
     /// From there the next frame goes on.
     void SetWhitePoint(awb::Point white) { balance.wpEstimate = balance.wpApplied = white; }
+    /// Of the light as it was seen: the shading goes by it.
+    awb::Point GetRawWhitePoint() const { return histogram.awbInternalParams.wpRaw; }
+    void SetRawWhitePoint(awb::Point white) { histogram.awbInternalParams.wpRaw = white; }
     awb::FixedGains GetPreCCMGain() const { return balance.wbGain; }
     awb::FixedGains Get2ndGain() const { return balance.secondGain; }
     /// For the output's colour space.

@@ -151,8 +151,9 @@ class AWBChannel {
     std::uint8_t preflashRunsLeft = 0;
     /// Of the last preview without a flash: a lock begins with them, also in the next stream.
     std::optional<std::array<std::uint16_t, 3>> previewGains;
-    awb::Point previewWhite = {}; ///< of the last frame without a flash
-    bool flashTints = false;      ///< what has been posted last
+    awb::Point previewRawWhite = {}; ///< of the same, for the shading
+    awb::Point previewWhite = {};    ///< of the last frame without a flash
+    bool flashTints = false;         ///< what has been posted last
     // What the last one got that the host didn't hold either: the preview returns to it.
     HeldBuffer lastPosted;
     sCIspMetaDataSharedAWB pAWBMetaDataHostPreflash = {};

@@ -146,7 +146,9 @@ void AWBChannel::Post(eAWBEvents event) {
 void AWBChannel::Suspend(bool suspend) {
     core.Suspend(suspend);
     // Not a flash's white, but that to which the preview returns, or would have without a stop.
-    if (suspend && !updateSuspended && previewGains)
+    if (suspend && !updateSuspended && previewGains) {
         std::apply([this](auto... gain) { core.UpdateMatchedWBGain(gain...); }, *previewGains);
+        core.SetRawWhitePoint(previewRawWhite);
+    }
     updateSuspended = suspend;
 }

@@ -72,6 +72,7 @@ void AWBChannel::PreviewKeep() {
     const sAWBMetaData& result = frame->result;
     if (!result.bReprocess) { // the host's own picture isn't the preview
         previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
+        previewRawWhite = core.GetRawWhitePoint();
         const std::uint32_t inStep = aaa::firmware_services().sync_mask();
         for (const sSlaveCameraAWBParam& match : result.slaves)
             if (match.valid && (inStep >> ch & inStep >> match.channel & 1) != 0)

@@ -112,6 +112,12 @@ TEST_F(WhiteBalanceFilter, ThePaceIsThatOfTimeAlsoWhenOnlyEverySecondFrameComes)
     });
 }
 
+/// Also those by which the shading goes.
+void expect_colours(const sAWBMetaData& held, const sAWBMetaData& preview, Flash flash) {
+    EXPECT_THAT(held.wbGains, ElementsAreArray(preview.wbGains)) << flash;
+    EXPECT_THAT(held.chromaticity, ElementsAreArray(preview.chromaticity)) << flash;
+}
+
 TEST_F(WhiteBalanceFilter, ALockDuringAFlashHoldsThePreviewsColours) {
     with_bench([](Bench& it) {
         it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
@@ -133,7 +139,7 @@ TEST_F(WhiteBalanceFilter, ALockDuringAFlashHoldsThePreviewsColours) {
                 it.frame(phase);
                 if (phase == locked) it.filter.UpdateSuspend(0, true);
             }
-            EXPECT_THAT(it.frames(3).wbGains, ElementsAreArray(preview.wbGains)) << locked;
+            expect_colours(it.frames(3), preview, locked);
             it.filter.UpdateResume(0, true);
             it.frame();
         }
@@ -170,7 +176,7 @@ TEST_F(WhiteBalanceFilter, AHoldOverAStopAmidAFlashKeepsThePreviewsColours) {
                 it.frame(last);
             it.restart();
             it.filter.UpdateSuspend(0, true);
-            EXPECT_THAT(it.frames(2).wbGains, ElementsAreArray(preview.wbGains)) << last;
+            expect_colours(it.frames(2), preview, last);
             it.filter.UpdateResume(0, true);
         }
         const sAWBMetaData preview = it.frames(100);
