@@ -25,6 +25,9 @@ struct Held : Unit {
 
 constexpr Range about(double part) { return {1 - part, 1 + part}; }
 constexpr Range beside(double most) { return {-most, most}; }
+/// White balance takes a colour that is off by more than a fifth for a wrong measurement, and
+/// corrects nothing. Several tints could add up to that.
+constexpr float measurable(double tint) { return float(std::clamp(tint, 0.801, 1.199)); }
 
 // Spreads are stand-ins, but for what the firmware's own limits tell of its modules.
 const chip::Event<Held> deviations[] = {
@@ -57,7 +60,9 @@ const chip::Event<Held> deviations[] = {
      3,
      {about(0.07), about(0.07)},
      [](Held& it, Numbers n) {
-         it.each([&](Optics& o) { o.tint = o.tint * chip::Rgb{float(n[0]), 1, float(n[1])}; });
+         it.each([&](Optics& o) {
+             o.tint = {measurable(o.tint.r * n[0]), 1, measurable(o.tint.b * n[1])};
+         });
      }},
     {"vignetting",
      2,
@@ -368,7 +373,7 @@ struct AnyUnit : testing::Test {
     }
 };
 
-TEST_F(AnyUnit, IsSharpAndWhite) { judge(look_at_pictures, {"tint 1.07 0.93", "blank"}); }
+TEST_F(AnyUnit, IsSharpAndWhite) { judge(look_at_pictures, {"tint 1.2 0.8", "blank"}); }
 TEST_F(AnyUnit, IsEvenToItsCorners) {
     judge(look_at_corners, {"vignetting 1.12 0.88 1.12 1.3, celsius 50"});
 }
