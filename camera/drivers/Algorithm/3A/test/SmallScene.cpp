@@ -116,7 +116,7 @@ void SmallScene::Apply(const sAEMetaData& result) {
     ae.sifrAG = result.sifrAG;
     ae.sifrDG = result.sifrDG;
     ae.sifrSensorDigitalGain = 256;
-    ae.RDOffset = result.RDOffset;
+    ae.RDOffset = result.sifrSkipRatio != 0 ? result.RDOffset : 0; // as the capture leaves it
     ae.strobePattern = result.strobePattern;
     if (result.contextSwitchConfig >= 0) meta.binningKind = result.contextSwitchConfig;
 }
