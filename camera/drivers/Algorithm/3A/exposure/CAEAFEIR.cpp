@@ -99,7 +99,8 @@ void CAEAFEIR::fdIrAE(const sMetaData& meta) {
     const auto faces = s.faces.Locate(stats_, false);
     if (faces.empty()) return;
     irMeta.irFaceBrightness = irMeta.irMetered =
-        FaceLight::Of(s.meter.tileLuma, faces.first(1), tile_region(stats_.header())).luma;
+        FaceLight::Of(s.meter.grid, s.meter.tileLuma, faces.first(1), tile_region(stats_.header()))
+            .luma;
 }
 
 void CAEAFEIR::EstimateCurrentBrightness() {

@@ -59,9 +59,8 @@ bool CAEAFE::SetStats(const sMetaData& meta, const StatsView& stats, Thumbnail t
 
     const StatsView::Header& head = stats.header();
     Meter& meter = s.meter;
-    if (meter.grid.numTilesX != stats.tiles_x() || meter.grid.numTilesY != stats.tiles_y())
-        meter.tileLuma = {};
-    meter.grid = {stats.tiles_x(), stats.tiles_y()};
+    const Grid grid = {stats.tiles_x(), stats.tiles_y()};
+    if (std::exchange(meter.grid, grid) != grid) meter.tileLuma = {};
     meter.numTilePixels =
         u32{head.tileRegionWidth} * head.tileRegionHeight / meter.grid.count() >> 4;
     if (meter.meteringMode == METERING_MODE_WINDOWS) meter.floatingWindowEnabled = head.anyAEWindow;
@@ -115,10 +114,11 @@ void CAEAFE::GetStability(bool& stable, bool& overexposed, bool& underexposed) c
 /// The window is in thousandths of the image. One without a size is the whole image.
 void CAEAFE::FollowWindow(const sMetaData& meta) {
     const sBTRect& window = meta.controlROI;
-    if (!HasStats() ||
-        (window.width == extras.window.width && window.height == extras.window.height))
+    if (!HasStats() || (window.width == extras.window.width &&
+                        window.height == extras.window.height && s.weights.grid == s.meter.grid))
         return;
     extras.window = window;
+    s.weights.grid = s.meter.grid;
     const auto pixels = [](u64 thousandths, u64 size, u64 scale) {
         return limit16((thousandths * size / 1000) * scale >> 16);
     };

@@ -5,7 +5,8 @@ namespace aaa::exposure {
 namespace {
 
 /// The mean of the tiles in the middle of the first five faces, where they have any.
-std::optional<s64> estimateCorefaceAve(const TileMap& luma, std::span<const sCIspFDRect> faces,
+std::optional<s64> estimateCorefaceAve(Grid grid, const TileMap& luma,
+                                       std::span<const sCIspFDRect> faces,
                                        const sCIspFDRect& region) {
     const auto middle = [](s32 offset, u32 length, u32 whole) {
         const float from = quotient(float(std::max(offset, 0)), float(whole));
@@ -21,7 +22,7 @@ std::optional<s64> estimateCorefaceAve(const TileMap& luma, std::span<const sCIs
         const auto [top, bottom] = middle(face.y - region.y, face.height, region.height);
         for (int y = top; y <= bottom; ++y)
             for (int x = left; x <= right; ++x, ++count)
-                sum += luma[y][x];
+                sum += grid.stretched(luma, y, x);
     }
     return count != 0 ? std::optional(sum / count) : std::nullopt;
 }
@@ -30,7 +31,7 @@ std::optional<s64> estimateCorefaceAve(const TileMap& luma, std::span<const sCIs
 
 u32 sqrti(u32 value) { return u32(std::sqrt(double(value))); }
 
-FaceLight FaceLight::Of(const TileMap& tiles, std::span<const sCIspFDRect> faces,
+FaceLight FaceLight::Of(Grid grid, const TileMap& tiles, std::span<const sCIspFDRect> faces,
                         const sCIspFDRect& region) {
     if (faces.empty()) return {};
     TileCoverage faceCoverage = {};
@@ -39,7 +40,7 @@ FaceLight FaceLight::Of(const TileMap& tiles, std::span<const sCIspFDRect> faces
     u64 sum = 0;
     u32 coverage = 0;
     Grid{}.each([&](u32 y, u32 x) {
-        sum += u64{tiles[y][x]} * faceCoverage[y][x];
+        sum += u64{grid.stretched(tiles, y, x)} * faceCoverage[y][x];
         coverage += faceCoverage[y][x];
     });
     return {u32(quotient(sum, coverage)), coverage};
@@ -60,8 +61,9 @@ std::span<const sCIspFDRect> FaceMeter::Locate(const StatsView& stats, bool supp
     return {fdFaceTileRects, suppressed ? 0 : located_};
 }
 
-void FaceMeter::ReCalculateLODOffAverage(sNonFilterParameters& metered, const TileMap& luma) const {
-    const FaceLight light = FaceLight::Of(luma, {fdFaceTileRects, located_}, region_);
+void FaceMeter::ReCalculateLODOffAverage(sNonFilterParameters& metered, Grid grid,
+                                         const TileMap& luma) const {
+    const FaceLight light = FaceLight::Of(grid, luma, {fdFaceTileRects, located_}, region_);
     const s64 weight = bounded<s64>(4 * sqrti(light.coverage), 0,
                                     std::min<s64>(params.maxFaceWeight, whole_weight));
     metered.faceLuma = light.luma;
@@ -79,7 +81,7 @@ void FaceMeter::SetTargets(u32 lux) {
 
 FaceMeter::Subject FaceMeter::FindFaces(const Frame& frame) {
     const auto rects = Locate(frame.stats, frame.meta.fdSuppress);
-    const FaceLight light = FaceLight::Of(frame.meter.tileLuma, rects, region_);
+    const FaceLight light = FaceLight::Of(frame.meter.grid, frame.meter.tileLuma, rects, region_);
     nonFilter.faceLuma = light.luma;
     nonFilter.faceWeight = 4 * sqrti(light.coverage);
     if (light.coverage == 0) return {};
@@ -88,7 +90,7 @@ FaceMeter::Subject FaceMeter::FindFaces(const Frame& frame) {
 
     // Around a very dark face, the rectangle has more of the background than of the face.
     s64 luma = light.luma;
-    const auto core = estimateCorefaceAve(frame.meter.tileLuma, rects, region_);
+    const auto core = estimateCorefaceAve(frame.meter.grid, frame.meter.tileLuma, rects, region_);
     if (core && *core < 64 && !frame.flash)
         luma = blend(std::max<s64>(*core - 32, 0) * whole_weight / 32, luma, *core);
     return {luma, light.coverage, true};
@@ -169,8 +171,8 @@ s64 FaceMeter::WithStage(const Frame& frame, Services& services, s64 brightness,
     constexpr u8 rearCameras = 2;
     if (!report || !stageDetectEnable || frame.meta.channel >= rearCameras) return brightness;
     stageConfidence = report->confidence;
-    return stage.Meter(stageConfidence, frame.meter.tileLuma, frame.meter.luxLevel, brightness,
-                       faceLuma);
+    return stage.Meter(stageConfidence, frame.meter.grid, frame.meter.tileLuma,
+                       frame.meter.luxLevel, brightness, faceLuma);
 }
 
 FaceMeter::Result FaceMeter::computeExposureParameters(const Frame& frame, Services& services) {
@@ -183,7 +185,8 @@ FaceMeter::Result FaceMeter::computeExposureParameters(const Frame& frame, Servi
         ++track_.age;
     }
     const Light scene = {
-        trimmed_mean(frame.meter.tileLuma, frame.weights, params, frame.flashSequence, debug),
+        trimmed_mean(frame.meter.grid, frame.meter.tileLuma, frame.weights, params,
+                     frame.flashSequence, debug),
         shaped_target(frame.stats.luma_histogram(), frame.meter.luxLevel, params, debug)};
     Subject subject = FindFaces(frame);
     if (!subject.there) subject = FindBody(frame, services);

@@ -21,7 +21,7 @@ struct FaceLight {
     u32 luma = 0, coverage = 0;
 
     /// Rectangles and region are in the statistics' pixels.
-    static FaceLight Of(const TileMap& tiles, std::span<const sCIspFDRect> faces,
+    static FaceLight Of(Grid grid, const TileMap& tiles, std::span<const sCIspFDRect> faces,
                         const sCIspFDRect& region);
 };
 
@@ -56,7 +56,8 @@ class FaceMeter {
         fdToneGain = 1;
     }
     /// Blends today's faces into what was metered of a frame before they were found.
-    void ReCalculateLODOffAverage(sNonFilterParameters& metered, const TileMap& luma) const;
+    void ReCalculateLODOffAverage(sNonFilterParameters& metered, Grid grid,
+                                  const TileMap& luma) const;
     /// The faces of the last metered frame, in its statistics' pixels.
     std::span<const sCIspFDRect> Locate(const StatsView& stats, bool suppressed);
 

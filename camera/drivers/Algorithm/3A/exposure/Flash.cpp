@@ -158,7 +158,8 @@ u32 Flash::SceneWithoutPreFlash() const {
         luma[y][x] = saturate<u16>(unlit * float(preFlashTileLuma[y][x]) + 0.5f);
     });
     sFDAEExposureDebugParams unused;
-    return u32(trimmed_mean(luma, s.weights.tileWeights, s.faces.params, true, unused));
+    return u32(
+        trimmed_mean(s.meter.grid, luma, s.weights.tileWeights, s.faces.params, true, unused));
 }
 
 float Flash::PredictFromFaces() {
@@ -269,7 +270,7 @@ void Flash::GetBrightnessDiff(const sMetaData& frame, const Services& services) 
     });
     // It often takes the pre-flash to find a face.
     if (flashOffFaceCount == 0 && s.faces.FaceCount() != 0)
-        s.faces.ReCalculateLODOffAverage(flashOff.faceMetering, flashOffTileLuma);
+        s.faces.ReCalculateLODOffAverage(flashOff.faceMetering, s.meter.grid, flashOffTileLuma);
 
     float mainOnFaces = 0;
     mainFlashTarget = params.uTargetBrightnessMainFlash;

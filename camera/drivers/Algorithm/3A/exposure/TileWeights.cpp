@@ -40,11 +40,11 @@ void TileWeights::AdjustTileWeightingMatrix(u16 regionH, u16 regionW, u16 window
     const float down = narrowing(regionH, windowH), across = narrowing(regionW, windowW);
     const bool whole = down == 1 && across == 1;
     const auto rows = bell(down), columns = bell(across);
-    const auto fromCentre = [](int at) {
-        return at < half_side ? half_side - 1 - at : at - half_side;
+    const auto fromCentre = [](u32 at, u32 tiles) {
+        return std::abs(int(2 * at + 1) - int(tiles)) * half_side / int(tiles);
     };
-    Grid{}.each([&](u32 y, u32 x) {
-        const int i = fromCentre(y), j = fromCentre(x);
+    grid.each([&](u32 y, u32 x) {
+        const int i = fromCentre(y, grid.numTilesY), j = fromCentre(x, grid.numTilesX);
         const u32 usual = centre_quadrant[i][j];
         centerWeightFDAE[y][x] = whole ? usual : u32((rows[i] * columns[j] + usual) * 0.5f + 0.5f);
     });
@@ -59,7 +59,9 @@ void TileWeights::Set(u32 countX, u32 countY, const u8* weights) {
 
 u32 SceneWeights::SceneAE(const TileMap& luma, Grid grid) {
     const sCAESceneDynamicMeteringParams& params = sceneDynamicMeteringParams;
-    const auto regionOf = [](u32 y, u32 x) { return scene_regions[y / 2][x / 2]; };
+    const auto regionOf = [&](u32 y, u32 x) {
+        return scene_regions[y * half_side / grid.numTilesY][x * half_side / grid.numTilesX];
+    };
     s64 sums[centre_region + 1] = {}, counts[centre_region + 1] = {}, total = 0;
     grid.each([&](u32 y, u32 x) {
         sums[regionOf(y, x)] += luma[y][x];

@@ -13,6 +13,7 @@ struct TileWeights {
     /// Replaces the top left corner. Windows no longer change `tileWeights` afterwards.
     void Set(u32 countX, u32 countY, const u8* weights);
 
+    Grid grid; ///< what AdjustTileWeightingMatrix() has weights for
     TileMap centerWeightFDAE;
     TileMap tileWeights; ///< the same, unless the host has its own
     bool tileWeightsChanged = false;

@@ -75,12 +75,17 @@ using TileMap = Map<u32>;
 struct Grid {
     u32 numTilesX = grid_side, numTilesY = grid_side;
 
+    bool operator==(const Grid&) const = default;
     constexpr u32 count() const { return numTilesX * numTilesY; }
     template <typename Visit>
     constexpr void each(Visit&& visit) const {
         for (u32 y = 0; y < numTilesY; ++y)
             for (u32 x = 0; x < numTilesX; ++x)
                 visit(y, x);
+    }
+    /// What a map of 16 x 16 tiles would have there. The host may have chosen fewer.
+    constexpr u32 stretched(const TileMap& map, u32 y, u32 x) const {
+        return map[y * numTilesY / grid_side][x * numTilesX / grid_side];
     }
     /// Row after row, without gaps.
     template <typename From, typename To>

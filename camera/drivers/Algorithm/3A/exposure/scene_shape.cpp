@@ -57,34 +57,38 @@ std::pair<int, u32> brightest_run(const u32 (&values)[grid_side]) {
 
 } // namespace
 
-s64 trimmed_mean(const TileMap& luma, const TileMap& weights,
+s64 trimmed_mean(Grid grid, const TileMap& luma, const TileMap& weights,
                  const sCAEFDExposureParameters& params, bool flash,
                  sFDAEExposureDebugParams& debug) {
     constexpr u32 highlight = 650;
     u32 tiles[grid_side * grid_side], *end = tiles;
-    Grid{}.each([&](u32 y, u32 x) {
+    s64 allWeights = 0; // the host's have any scale
+    grid.each([&](u32 y, u32 x) {
         u32 weight = weights[y][x];
+        allWeights += weight;
         if (flash && luma[y][x] > highlight)
             weight = u32((float(luma[y][x] - highlight) / 374 * 1.5f + 1) * float(weight));
         *end++ = luma[y][x] << 16 | limit16(weight);
     });
-    std::ranges::sort(tiles);
+    std::ranges::sort(tiles, end);
 
-    constexpr s64 allWeights = 16384; // the default ones, roughly
+    const s64 low = allWeights * params.trimLow / whole_weight;
+    const s64 high = allWeights - allWeights * params.trimHigh / whole_weight;
     s64 passed = 0, sum = 0, counted = 0;
     debug.trimmedLow = debug.trimmedHigh = 0;
-    for (const u32 tile : tiles) {
+    for (const u32 tile : std::span(tiles, end)) {
         const s64 weight = tile & 0xffff, before = std::exchange(passed, passed + weight);
-        if (before < 16 * params.trimLow) {
+        if (before < low) {
             ++debug.trimmedLow;
-        } else if (!flash && passed > allWeights - 16 * params.trimHigh) {
+        } else if (!flash && passed > high) {
             ++debug.trimmedHigh;
         } else {
             sum += weight * (tile >> 16);
             counted += weight;
         }
     }
-    return quotient(sum, counted);
+    // Of one or two tiles none is left, nor are any without weights.
+    return counted != 0 ? sum / counted : tiles[(end - tiles) / 2] >> 16;
 }
 
 s64 shaped_target(std::span<const u32> histogram, u32 lux, const sCAEFDExposureParameters& params,
@@ -114,15 +118,16 @@ s64 shaped_target(std::span<const u32> histogram, u32 lux, const sCAEFDExposureP
     return std::max<s64>(blend(back, params.sceneTarget, target), 0);
 }
 
-s64 calculateStageAverage(const TileMap& luma) {
+s64 calculateStageAverage(Grid grid, const TileMap& luma) {
     u32 columns[grid_side] = {}, rows[grid_side] = {};
-    Grid{}.each([&](u32 y, u32 x) { columns[x] += luma[y][x]; });
+    Grid{}.each([&](u32 y, u32 x) { columns[x] += grid.stretched(luma, y, x); });
     const int left = brightest_run(columns).first;
-    Grid{8, grid_side}.each([&](u32 y, u32 x) { rows[y] += luma[y][left + x]; });
+    Grid{8, grid_side}.each([&](u32 y, u32 x) { rows[y] += grid.stretched(luma, y, left + x); });
     return brightest_run(rows).second / 64;
 }
 
-s64 Stage::Meter(float confidence, const TileMap& luma, u32 lux, s64 brightness, s64 faceLuma) {
+s64 Stage::Meter(float confidence, Grid grid, const TileMap& luma, u32 lux, s64 brightness,
+                 s64 faceLuma) {
     const bool strong = confidence > (stageState ? 0.055f : 0.172f);
     if (!strong && !stageState) return brightness;
     constexpr int enough = 3, most = 8;
@@ -135,7 +140,7 @@ s64 Stage::Meter(float confidence, const TileMap& luma, u32 lux, s64 brightness,
         stageWeight = s16(std::max(stageWeight - 4, 0));
     }
 
-    s64 average = stageWeight > 0 ? calculateStageAverage(luma) : 0;
+    s64 average = stageWeight > 0 ? calculateStageAverage(grid, luma) : 0;
     if (brightness < average) {
         // In the dark it may count up to twice as bright as the rest.
         const float reach = 1 + std::max((16 - logarithm2(float(lux) + 1)) / 16, 0.0f);

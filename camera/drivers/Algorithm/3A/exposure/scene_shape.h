@@ -14,7 +14,7 @@ constexpr s64 blend(s64 weight, s64 first, s64 second) {
 
 /// The weighted mean of the tiles without the darkest and the brightest, which `debug` counts.
 /// Under a flash the brightest count, and more than others.
-s64 trimmed_mean(const TileMap& luma, const TileMap& weights,
+s64 trimmed_mean(Grid grid, const TileMap& luma, const TileMap& weights,
                  const sCAEFDExposureParameters& params, bool flash,
                  sFDAEExposureDebugParams& debug);
 
@@ -23,8 +23,8 @@ s64 trimmed_mean(const TileMap& luma, const TileMap& weights,
 s64 shaped_target(std::span<const u32> histogram, u32 lux, const sCAEFDExposureParameters& params,
                   sFDAEExposureDebugParams& debug);
 
-/// The mean of the brightest 8 x 8 tiles, found by columns first.
-s64 calculateStageAverage(const TileMap& luma);
+/// The mean of the brightest 8 x 8 of 16 x 16 tiles, found by columns first.
+s64 calculateStageAverage(Grid grid, const TileMap& luma);
 
 /// A lit stage in a dark hall is metered by itself, so that it doesn't burn out.
 struct Stage {
@@ -32,7 +32,8 @@ struct Stage {
     s16 stageWeight = 0, stageCount = 0, stageAverage = 0;
 
     /// Answers the brightness, raised towards the stage's.
-    s64 Meter(float confidence, const TileMap& luma, u32 lux, s64 brightness, s64 faceLuma);
+    s64 Meter(float confidence, Grid grid, const TileMap& luma, u32 lux, s64 brightness,
+              s64 faceLuma);
 };
 
 } // namespace aaa::exposure

@@ -179,10 +179,13 @@ void SmallScene::ExposePatches() {
 /// Windows lie around the centre, and take whole patches.
 void SmallScene::FillTilesAndWindows() {
     const StatsView::Header& head = Header();
-    _TILE_Stat_Elem* tile = At<_TILE_Stat_Elem>(head.tiles.offset);
-    for (const auto& row : level_)
-        for (const chip::Rgb level : row)
-            add_patch(*tile++ = {}, level);
+    const int across = head.numTilesX, down = head.numTilesY;
+    _TILE_Stat_Elem* const tiles = At<_TILE_Stat_Elem>(head.tiles.offset);
+    std::fill_n(tiles, across * down, _TILE_Stat_Elem{});
+    for (int row = 0; row < grid_side; ++row)
+        for (int column = 0; column < grid_side; ++column)
+            add_patch(tiles[row * down / grid_side * across + column * across / grid_side],
+                      level_[row][column]);
 
     _AEAWB_Stat_Elem* window = At<_AEAWB_Stat_Elem>(head.AEAWBWindowOffset());
     for (const sStatSize size : head.aeWindowSize) {

@@ -29,6 +29,7 @@ TEST_F(Infrared, FollowsTheFaceAtOnceButNeverBelowTheShortestTime) {
     const sCIspFDProcFaceDescr face[] = {scene.Face(4, 6, 8, 8)};
     SetFaces(face, 401);
     scene.Header().histEnable = 0;
+    scene.Header().numTilesX = scene.Header().numTilesY = 8; // the host's choice
     Frame();
     EXPECT_EQ(core.Law().irFaceBrightness, 96);
     EXPECT_NEAR(milliseconds(result.exposure), 5, 0.001);

@@ -96,6 +96,40 @@ TEST_F(Metering, ADarkFaceTakesItsWeightAndFadesWhenItLeaves) {
     EXPECT_EQ(result.fdToneGain, 1);
 }
 
+/// The host chooses both.
+TEST_F(Metering, FewerTilesOrOtherWeightsMeterAlike) {
+    for (int column = 0; column < 16; ++column)
+        scene.Paint(column, 0, 1, 16, grey(0.2f + 0.1f * float(column)));
+    scene.Paint(10, 12, 4, 4, grey(0.4f));
+    const sCIspFDProcFaceDescr face[] = {scene.Face(10, 12, 4, 4)};
+    SetFaces(face);
+    const u32 whole = Look();
+    core.SetMeteringMode(METERING_MODE_FACES);
+    const auto& metered = core.Parts().faces.nonFilter;
+    const auto expect_alike = [&](u32 sceneLuma) {
+        Look();
+        EXPECT_NEAR(metered.sceneLuma, sceneLuma, 5);
+        EXPECT_EQ(metered.faceLuma, 80u);
+    };
+    expect_alike(whole);
+    scene.Header().numTilesX = scene.Header().numTilesY = 8;
+    expect_alike(whole);
+    core.SetMeteringMode(METERING_MODE_MATRIX);
+    EXPECT_NEAR(Look(), whole, 5);
+    core.SetMeteringMode(METERING_MODE_FACES);
+    scene.Header().numTilesX = scene.Header().numTilesY = 1;
+    Look();
+    EXPECT_NEAR(metered.sceneLuma, whole, 5);
+
+    scene.Header().numTilesX = scene.Header().numTilesY = 16;
+    for (const u8 weight : {64, 1, 255}) {
+        u8 weights[256];
+        std::ranges::fill(weights, weight);
+        core.SetTileWeights(16, 16, weights);
+        expect_alike(172); // the dark edge counts for more
+    }
+}
+
 TEST_F(Metering, TheTargetFollowsLuxAndTheHistogramsShape) {
     core.SetMeteringMode(METERING_MODE_FACES);
     scene.Header().histEnable = 0;
