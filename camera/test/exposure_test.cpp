@@ -447,10 +447,16 @@ TEST_F(Exposure, WhatTheHostHasJustSetByHandUnderALockStaysToo) {
     EXPECT_NEAR(watch.last.microseconds, held, 20);
     EXPECT_NEAR(watch.last.gain, 4, 0.1);
 
+    EXPECT_EQ(set<CISP_CMD_CH_AE_SDGC_PARAM_SET>(std::uint16_t{384}), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_DGC_PARAM_SET>(std::uint16_t{512}), done);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
+    watch.watch(8);
+    EXPECT_NEAR(watch.last.gain, 12, 0.3);
+
     EXPECT_EQ(set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(1000u), done);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 128}));
     watch.watch(8);
-    EXPECT_NEAR(watch.last.exposure(), 2000, 40);
+    EXPECT_NEAR(watch.last.exposure(), 6000, 120);
 }
 
 TEST_F(Exposure, GainsThatTheHostSetsBetweenTwoStreamsAreForTheNextOneOnly) {

@@ -70,6 +70,9 @@ struct Session : StreamWishes {
     /// A frame's number, time and gains.
     using Shown = std::array<aaa::u32, 5>;
 
+    /// The analog one, and the digital ones of the sensor and the ISP.
+    using Gains = std::array<aaa::u16, 3>;
+
     /// An exposure that the host holds, or a master that waits for its slave.
     struct Lock {
         sFlashAEParams held = {}; ///< comes back behind a flash
@@ -77,7 +80,7 @@ struct Session : StreamWishes {
         aaa::u16 bias = 256;      ///< with which `eit` was found
         /// The host's own exposure stands in for the held one, until the next bias.
         std::optional<CAEManualExposureGainSet> byHand;
-        std::optional<aaa::u16> gain; ///< that the host has set since, for a time that may follow
+        std::optional<Gains> gains; ///< that the host has set since, for what may follow
         /// `held` is what a frame had. Until another bias, or a new stream, just that comes back.
         bool asShown = false;
         Shown lastShown = {~0u};
@@ -259,7 +262,10 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void LockNow();
     void HoldWith(u16 bias);
     void HoldShown();
-    void HoldOrdered(u32 clocks, u16 gain, u16 digitalGain);
+    bool HoldsOrders() const;
+    void HoldOrdered(u32 clocks, const Gains& gains);
+    void GainsSet(const Gains& gains);
+    void DigitalGainSet(std::size_t which, u16 gain);
     static Shown ShownBy(const sAEMetaData& ae) {
         return {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi};
     }

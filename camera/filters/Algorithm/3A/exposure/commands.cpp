@@ -174,7 +174,6 @@ void AEChannel::LockNow() {
 void AEChannel::HoldWith(u16 bias) {
     lock->eit = lock->held.set.currentEIT;
     lock->bias = foundWith = bias;
-    lock->gain.reset();
     if (!Flashes()) BiasRestore();
 }
 
@@ -183,6 +182,7 @@ void AEChannel::HoldShown() {
     constexpr double tolerance = 0.03; // a pair's cameras round each other's exposures
     const auto before = double(lock->held.set.currentEIT);
     const sAEMetaData& shown = frame->meta.ae;
+    lock->gains.reset();
     pCAE->SetEV0Ratio(shown.ev0Ratio); // bursts and biases count with it, too
     pCAE->StoreAEParams(lock->held);
     lock->held.set.vFrameSize = shown.vFrameSize;
@@ -193,14 +193,19 @@ void AEChannel::HoldShown() {
     lock->asShown = true;
 }
 
-/// What the host sets past this filter counts from the order on: a bias or a measurement may come
-/// before a frame shows it. Flashes refuse it, and infrared exposures come with their light.
-void AEChannel::HoldOrdered(u32 clocks, u16 gain, u16 digitalGain) {
-    if (stopped || Flashes() || ch == IR_CAM_CH) return;
+/// Flashes refuse what the host sets past this filter, and infrared exposures come with their
+/// light: a longer time would be a longer pulse.
+bool AEChannel::HoldsOrders() const {
+    return lock && !stopped && !Flashes() && !IsDue() && ch != IR_CAM_CH;
+}
+
+/// From the order on: a bias or a measurement may come before a frame shows it.
+void AEChannel::HoldOrdered(u32 clocks, const Gains& gains) {
+    if (!HoldsOrders()) return;
     EITUpdateParams& set = lock->held.set;
     set.exposure = clocks;
-    set.analogGain = set.sifrAG = gain;
-    set.digitalGain = set.sifrDG = digitalGain;
+    set.analogGain = set.sifrAG = gains[0];
+    set.digitalGain = set.sifrDG = aaa::exposure::limit16(u64{gains[1]} * gains[2] / unity);
     set.currentEIT = aaa::exposure::ComputeEIT(set, lock->held.ev0Ratio);
     HoldWith(pCAE->GetExposureBias());
     lock->asShown = !lock->byHand; // which also has the frame that a time needs
@@ -317,29 +322,41 @@ void AEChannel::CmdIntegrationTimeSet(u32 time) {
     biasPending = false; // it would replace what the host has set since
     const EITUpdateParams& held = lock->held.set;
     const bool isDue = manualRequest || (!stopped && !lastFrame && ch != IR_CAM_CH);
+    const Gains gains = lock->gains.value_or(Gains{held.analogGain, unity, held.digitalGain});
     auto byHand = manualRequest.value_or(
-        CAEManualExposureGainSet{0, lock->gain.value_or(held.analogGain), unity,
-                                 lock->gain ? u16{unity} : held.digitalGain, 0, no_tag});
+        CAEManualExposureGainSet{0, gains[0], gains[1], gains[2], 0, no_tag});
     byHand.integrationTime = time;
     (isDue ? manualRequest : lock->byHand) = byHand;
-    if (!isDue)
-        HoldOrdered(aaa::exposure::limit32(u64{time} * chConfig.pixelClock / 1'000'000),
-                    byHand.analogGain, byHand.digitalGain);
+    HoldOrdered(aaa::exposure::limit32(u64{time} * chConfig.pixelClock / 1'000'000), gains);
 }
 
 void AEChannel::CmdGainSet(u16 gain) {
     pCAE->SetGain(gain);
-    if (gain == 0) return;
+    if (gain != 0) GainsSet({gain, unity, unity});
+}
+
+/// The other two are the last frame's, unless the host has set them since. While a result is on its
+/// way nobody knows how the capture filter will split that, and only a frame tells.
+void AEChannel::DigitalGainSet(std::size_t which, u16 gain) {
+    if (!HoldsOrders() || !lastFrame || lastFrame->counter != updatesSent) return;
+    const auto shown = [&](std::size_t word) { return u16(lastFrame->shown[word]); };
+    Gains gains = lock->gains.value_or(Gains{shown(2), shown(3), shown(4)});
+    gains[which] = gain;
+    GainsSet(gains);
+}
+
+void AEChannel::GainsSet(const Gains& gains) {
     const auto set = [&](std::optional<CAEManualExposureGainSet>& byHand) {
         if (!byHand) return;
-        byHand->analogGain = gain;
-        byHand->sensorDigitalGain = byHand->digitalGain = unity;
+        byHand->analogGain = gains[0];
+        byHand->sensorDigitalGain = gains[1];
+        byHand->digitalGain = gains[2];
     };
     set(manualRequest);
     if (!lock) return;
     set(lock->byHand);
-    if (!IsDue()) HoldOrdered(lock->held.set.exposure, gain, unity);
-    lock->gain = gain;
+    HoldOrdered(lock->held.set.exposure, gains);
+    lock->gains = gains;
 }
 
 // --- settings ------------------------------------------------------------------------------------
@@ -366,6 +383,10 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
                                       : value != unity  ? owner.RecordOf(TELE_CAM_CH)
                                                         : nullptr)
             camera->chConfig.sensitivity = camera->restingSensitivity = float(value) / unity;
+        return true;
+    case AE_PROPERTY_SENSOR_GAIN:
+    case AE_PROPERTY_ISP_GAIN:
+        DigitalGainSet(property == AE_PROPERTY_SENSOR_GAIN ? 1 : 2, u16(value));
         return true;
     case AE_PROPERTY_MODE:
         PreviewRecall();

@@ -242,7 +242,7 @@ void AEChannel::SendDue() {
         return PreExposureControlProcess();
     }
     foundWith = pCAE->GetExposureBias();
-    lock->gain.reset();
+    lock->gains.reset();
     pCAE->SetEV0Ratio(lock->held.ev0Ratio); // a measurement has changed it
     if (std::exchange(biasPending, false)) {
         if (lock->asShown && foundWith == lock->bias) {
