@@ -199,15 +199,17 @@ class Recording {
         }
         return most;
     }
-    /// A steadied picture lags behind a turn until its room, a tenth, is used up. From there on it
-    /// goes as fast as the hand, at once. In halves of its width.
+    /// A steadied picture lags behind a turn until a corner has used up its room, a tenth of the
+    /// width or height. From there on it goes as fast as the hand, at once. In halves of its width.
     double caught_up() const {
         constexpr double nearly_all = 0.08;
-        const auto between = [&](const Rotation& a, const Rotation& b) {
-            return (a.inverse() * b).as_vector().length() / view_.width;
-        };
+        const auto [width, height] = std::pair(view_.width, view_.height);
         const Rotation held = hand(time_);
-        return between(held, shown_[0]) > nearly_all ? between(hand(time_ - period()), held) : 0;
+        const auto [across, down, about] = (held.inverse() * shown_[0]).as_vector();
+        const double used = std::max((std::abs(across) + std::abs(about) * height) / width,
+                                     (std::abs(down) + std::abs(about) * width) / height);
+        const Rotation turned = hand(time_ - period()).inverse() * held;
+        return used > nearly_all ? turned.as_vector().length() / width : 0;
     }
 
     chip::Sight& complaints_;
@@ -295,7 +297,9 @@ const chip::Event<Recording> events[] = {
      1,
      {{0.05, 1.5, by_ratio}, {-3, 3}},
      [](Recording& it, Numbers n) {
-         it.device.hand.fall_silent(n[0]);
+         // A sample from just before its new start would be timed by its new clock.
+         constexpr double a_sample = 0.005;
+         it.device.hand.fall_silent(n[0] + a_sample);
          it.excuse(steadiness, n[0] + 0.5);
          it.pass(n[0]);
          it.device.hand.begin_anew(n[1]);
