@@ -235,7 +235,8 @@ void CImageCaptureAbrin::ContextSwitchAEUpdate(const sSensorModeConfig& old,
         ae.exposure = still ? request.exposure : now.exposure;
         ExposureCarry(ae, old, mode);
     }
-    if (requested) exposure.lastAEUpdateCounter = request.counter;
+    // Those that have been passed over since are later ones.
+    if (requested && !contexts.passedOver) exposure.lastAEUpdateCounter = request.counter;
     ae.counter = static_cast<u16>(exposure.lastAEUpdateCounter);
     ae.hdrRatio = static_cast<u16>(hSensor->HdrRatioGet());
     ae.updateFlags |= AE_REQUEST_SENSOR_GAIN_REWRITE;

@@ -135,12 +135,15 @@ TEST_F(Contexts, TheExposureIsCarriedIntoLowLightAndBackWhicheverAnswersFirst) {
 
 TEST_F(Contexts, ResultsThatComeDuringASwitchArentAwaitedForEver) {
     switching([&](RawCamera& camera, Results& results) {
-        ask(results, true);
-        told(camera);
-        ask(results, true);
-        EXPECT_FALSE(camera.Next(100));
-        camera.filter.ISPConfigured(0, true);
-        expect_in(camera, binned_mode, 1, asked);
+        for (const bool dark : {true, false}) { // the second time already ahead of its start
+            ask(results, dark);
+            if (dark) told(camera);
+            ask(results, dark);
+            if (!dark) told(camera);
+            EXPECT_FALSE(camera.Next(100));
+            camera.filter.ISPConfigured(0, true);
+            expect_in(camera, dark ? binned_mode : video_mode, dark, asked);
+        }
     });
 }
 
