@@ -176,10 +176,7 @@ struct CAlgoControl::Machine {
                                 d.is_measured_first() ? std::move(d.currMultiPassInfo.ltmBuf)
                                                       : HeldBuffer(),
                                 d.paramNoiClr.ltm.msExposureProduct[true], d.drivers->stillCurve};
-            // A copy: there are hardly enough buffers for the curves of a flash.
-            shared.stillPairTone.reset();
-            if (const auto* const made = d.tone_curve().as<sToneCurveMetaData>())
-                shared.stillPairTone = *made;
+            shared.stillPairTone = d.drivers->stillTone;
         }
         if (d.bMultiPassPrep) d.currMultiPassInfo = {};
         if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;

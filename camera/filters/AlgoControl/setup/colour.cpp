@@ -103,7 +103,11 @@ void FrameSetup::ToneCurveSetup() {
         std::ranges::copy(recorded->toneCurve, drv.sceneCurve.begin());
     else
         drv.sceneCurve = ToneCurveChoose();
-    if (frame.still()) drv.stillCurve = drv.sceneCurve;
+    if (frame.still()) {
+        drv.stillCurve = drv.sceneCurve;
+        drv.stillTone.reset();
+        if (const auto* const made = d.tone_curve().as<sToneCurveMetaData>()) drv.stillTone = *made;
+    }
     // The partner follows the curve also while this camera applies none.
     if (drv.hClrDrv.IsGammaBypass()) return;
     const ToneCurve& wanted = tuning.bSqrtToneCurveCurr ? sqrtToneCurve : drv.sceneCurve;

@@ -405,7 +405,8 @@ TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
         wide->Process(as(true, 1));
         EXPECT_EQ(curve_of_second(), flash_curve);
 
-        // The host has a picture of its own developed between the passes.
+        // The host has a picture of its own developed between the passes, and a preview's curve
+        // comes.
         give_curve(5);
         const std::uint32_t frame = wide->frameCount;
         wide->Send(
@@ -415,6 +416,7 @@ TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
             },
             FRAME_KIND_STILL);
         wide->Process({}, FRAME_KIND_GENERAL_PROCESS);
+        give_curve(7);
         wide->Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
         EXPECT_THAT(numbers_of(wide->Receive()), ElementsAre(frame));
         EXPECT_EQ(curve_of_second(), 5);
