@@ -250,8 +250,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     virtual int CTFBufferFree(std::size_t ch) = 0;
     /// Until the last channel that asked has stopped.
     virtual int RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight) = 0;
-    /// Likewise. Also -1, with nothing changed, for a pyramid that the hardware can't make or that
-    /// doesn't fit the buffers in use.
+    /// Likewise, and for images of one size and format, as cameras share the buffers. Also -1 for a
+    /// pyramid that the hardware can't make.
     virtual int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight,
                                         bool uv, std::uint32_t numberOfLevels, int format,
                                         bool = false) = 0;

@@ -348,24 +348,12 @@ int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidt
     }
     const std::optional<Pyramid> pyramid =
         pyramid_planes(imgWidth, imgHeight, numberOfLevels, format);
-    const auto fits = [&](eImageFlowBuffPool index, const Planes& planes) {
-        const PoolMemory& memory = CommonGet().memory[index];
-        return !memory || memory.PlanesGet().hold(planes);
-    };
-    const auto suits = [&] {
-        return fits(FISKEBUFFPOOL_AUXSCL_PYR_Y, pyramid->luma) &&
-               (!uv || fits(FISKEBUFFPOOL_AUXSCL_PYR_UV, pyramid->chroma));
-    };
-    // Its own of before the start make room for others.
-    const std::uint64_t own = std::uint64_t{1} << ch;
-    if (pyramid && pyramidBufReqdBitMask_ == own && !Channel(ch).bStreaming && !suits())
-        ReleasePyramidBuffers(own);
-    if (!pyramid || !suits()) {
+    if (!pyramid) {
         PELLUM_ERROR(debugLevel_, "ch=%ld: no buffers for a pyramid of %ldx%ld with %u levels", ch,
                      imgWidth, imgHeight, numberOfLevels);
         return -1;
     }
-    pyramidBufReqdBitMask_ |= own;
+    pyramidBufReqdBitMask_ |= std::uint64_t{1} << ch;
     const auto first_missing = [&](eImageFlowBuffPool index) {
         return static_cast<int>(CommonGet().memory[index].Count());
     };

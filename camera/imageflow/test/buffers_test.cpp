@@ -22,18 +22,17 @@ struct GraphBuffers : FlowRig {
     }
 };
 
-TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatDoesntFit) {
+TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatCantBeMade) {
     with_channels([&](Flow& flow) {
         const struct {
             std::size_t width, height;
             unsigned levels;
             int format;
         } impossible[] = {{640, 480, 0, 0},  {640, 480, 5, 0},  {640, 480, 2, 2},
-                          {640, 480, 2, 29}, {4225, 480, 2, 0}, {640, 3177, 2, 0}},
-          too_large[] = {{4224, 1089, 2, 19}, {4224, 1081, 2, 18}, {0, 0, 2, 19}};
+                          {640, 480, 2, 29}, {4225, 480, 2, 0}, {640, 3177, 2, 0}};
         for (const auto& it : impossible)
             EXPECT_EQ(
-                flow.RequestAuxsclPYRBuffers(0, it.width, it.height, true, it.levels, it.format),
+                flow.RequestAuxsclPYRBuffers(1, it.width, it.height, true, it.levels, it.format),
                 -1);
         EXPECT_EQ(blocks("PYRY"), 0u);
 
@@ -44,14 +43,9 @@ TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatDoesntFit) {
         EXPECT_EQ(chroma.StrideGet(0), 5632u);
         EXPECT_EQ(luma.BufferSizeGet(1), 1408u * 272);
 
-        // A refused request doesn't keep the buffers alive.
-        for (const auto& it : too_large)
-            EXPECT_EQ(
-                flow.RequestAuxsclPYRBuffers(1, it.width, it.height, true, it.levels, it.format),
-                -1);
         EXPECT_EQ(luma.BufferInPoolGet(), 5);
         flow.Close(0);
-        EXPECT_EQ(blocks("PYRY") + blocks("PYRU"), 0u);
+        EXPECT_EQ(blocks("PYRY") + blocks("PYRU"), 0u) << "a refused request doesn't keep them";
     });
 }
 
