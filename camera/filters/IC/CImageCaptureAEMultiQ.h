@@ -76,6 +76,7 @@ struct sUpdateRow {
     std::optional<std::uint16_t> focus;
     std::optional<Projector> projector;
     std::optional<Tag> tag;
+    bool isValueByHand = false; ///< the next one may join it
 
     bool Rising() const { return tag && tag->rising; }
     bool Repeats() const { return tag && tag->repeat; }

@@ -526,6 +526,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     virtual void PendingLightEnd();
     void SecondExposureChoose(sAEMetaData& ae, u32 rate) const;
     void ManualUpdateEnd(u16 request);
+    /// One of several that the host sets, perhaps more often than frames come.
+    void ValueByHandEnd(u16 request);
     void ConfigurationDescribe(u32 index, eContextSwitchConfiguration context,
                                sCICConfigurationGet& answer);
     void HwInfoFill(sCICHwInfo& info, bool strobeSerialNumber);

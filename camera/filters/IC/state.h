@@ -145,8 +145,9 @@ struct Exposure {
     SensorExposure inSensor;
     CImageCaptureAEMultiQ aeUpdateQueue, irUpdateQueue;
     bool irBracketing = false;
-    bool lightIsHosts = false; ///< the latest light that was queued is to last until another comes
-    bool lightIsNew = false;   ///< some has been queued, and no frame has had it yet
+    bool isValueByHand = false; ///< what is being queued
+    bool lightIsHosts = false;  ///< the latest light that was queued is to last until another comes
+    bool lightIsNew = false;    ///< some has been queued, and no frame has had it yet
     /// Lines of a repeated sequence's frames, for when no leader stretches them any more.
     std::optional<u32> irFrameAlone;
     u16 curHdrRatio = unity;

@@ -193,6 +193,12 @@ void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
     AEUpdateSplitAndEnque(ae, false);
 }
 
+void CImageCaptureAbrin::ValueByHandEnd(u16 request) {
+    exposure.isValueByHand = true;
+    ManualUpdateEnd(request);
+    exposure.isValueByHand = false;
+}
+
 void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureTimeSet =%d", NameGet(), time);
     if (!TakesExposures()) {
@@ -212,7 +218,7 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     SecondExposureChoose(ae, ae.RDOffset != 0 ? 0 : SensorConfig().maxFps);
     AdjustExposure(ae, false);
     FloodFollow(ae, before, lines);
-    ManualUpdateEnd(ae.updateFlags);
+    ValueByHandEnd(ae.updateFlags);
 }
 
 /// A pulse may be no longer than it was asked for, so exposure control's is asked for anew with the
@@ -246,7 +252,7 @@ void CImageCaptureAbrin::CmdGainSet(const char* name, eAERequest which, u16 gain
     } else {
         ae.gainDigi = ae.sifrDG = gain;
     }
-    ManualUpdateEnd(ae.updateFlags);
+    ValueByHandEnd(ae.updateFlags);
 }
 
 /// Mode 0 only ever raises the rate.
@@ -265,7 +271,7 @@ void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode)
                                               ic::quotient(ae.exposure, sensor.lineLength)));
     SecondExposureChoose(ae, rate);
     AdjustExposure(ae, false);
-    ManualUpdateEnd(ae.updateFlags);
+    ValueByHandEnd(ae.updateFlags);
 }
 
 /// That of a projector is queued also at rest. What is set behind it counts.

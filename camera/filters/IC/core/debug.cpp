@@ -94,7 +94,7 @@ void CImageCaptureAbrin::ResultTrace(const sAEMetaData& ae) const {
 /// Traces a row that the sensor and the next frame's record have just got.
 void CImageCaptureAbrin::RowTrace(const sUpdateRow& row) const {
 #define SAY(...) PELLUM_MESSAGE(debugLevel_, __VA_ARGS__)
-    const auto& [hdrRatio, e, v, gain, unit, bracket, focusPosition, light, tag] = row;
+    const auto& [hdrRatio, e, v, gain, unit, bracket, focusPosition, light, tag, byHand] = row;
     if (hdrRatio) SAY("\t\t set hdrRatio 0x%x\n", *hdrRatio);
     if (e && v)
         SAY("\t\t ch %zu, set v %u rd %u, exp (%u, %u), spd %d\n", channel, v->v, v->rd,

@@ -103,6 +103,13 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
         replaced = queue.TakeNewest();
 
     const ic::UpdateDelays delays = UpdateDelaysOf(ae, writes);
+    // The host may set values faster than frames come, which would show them later and later. So
+    // one joins the last, as long as its other rows are still to come. Light keeps rows of its own.
+    const bool joins = exposure.isValueByHand && !delays.lit && !delays.waits;
+    if (const std::size_t size = queue.UpdateQueueSize();
+        joins && !replaced && size != 0 && queue[size - 1].isValueByHand &&
+        ic::UpdatePlan::Of(delays, static_cast<int>(size) - 1).newRows == 1)
+        replaced = queue.TakeNewest();
     const int queued = SharedRows(delays.lit);
     const ic::UpdatePlan plan = ic::UpdatePlan::Of(delays, queued);
     const int newUpdateNum = plan.newRows, last = newUpdateNum - 1;
@@ -118,6 +125,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     RowsFill(ae, writes, plan);
     sUpdateRow& newest = queue[queue.UpdateQueueSize() - 1];
     if (replaced) row_inherit(newest, *replaced);
+    newest.isValueByHand = joins;
     ResultTrace(ae);
 }
 

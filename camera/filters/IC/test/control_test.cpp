@@ -198,6 +198,37 @@ TEST_F(Exposure, ARateKeepsTheTimeAndTheTagThatWereSetJustBefore) {
     });
 }
 
+/// As an exposure control of the host's sets them, or a slider. What is whole still has its frame.
+TEST_F(Exposure, ValuesByHandMayComeFasterThanFrames) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        const auto set = [&](std::uint32_t time, std::uint16_t gain) {
+            camera.filter.ManualAnalogGainSet(0, gain, true);
+            camera.filter.ManualExposureTimeSet(0, time, true);
+            camera.filter.ManualAnalogGainSet(0, gain + 0x40, true);
+        };
+        for (int i = 0; i < 20; ++i) {
+            set(i % 2 ? 5000 : 10'000, i % 2 ? 0x200 : 0x100);
+            expect_truthful(camera.Next());
+        }
+        set(3000, 0x300);
+        const auto frame = after(camera, 5);
+        EXPECT_NEAR(frame->ae.integrationTimeUs, 3000, 30);
+        EXPECT_NEAR(frame->ae.gainAnalog, 0x340, 4);
+
+        std::set<std::uint32_t> tags;
+        for (const std::uint32_t tag : {1, 2, 3}) {
+            camera.filter.ManualExposureGainSet(0, 1000 * tag, 0x100, 0x100, 0x100, 0, tag, true);
+            camera.filter.ManualExposureTimeSet(0, 9000, true);
+        }
+        for (int i = 0; i < 10; ++i)
+            if (const auto it = camera.Next(); it->ae.integrationTimeUs < 3500)
+                tags.insert(it->ae.manualExposureParam);
+        EXPECT_THAT(tags, testing::IsSupersetOf({1, 2, 3}));
+    });
+}
+
 TEST_F(Exposure, ALargeStepIsHalvedByGain) {
     with_result([&](RawCamera& camera, Results& results, sAEMetaDataExt& result) {
         result.updateFlags =
