@@ -18,7 +18,8 @@ void CImageCaptureAbrin::AeControlRepeatIREnque(const sAEMetaDataIR& result) {
     }
 }
 
-/// Ends the sequence, but for the frame whose pattern the projector already has.
+/// Ends the sequence, but for the frame whose pattern the projector already has. A cancel makes the
+/// next one dark.
 void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel) {
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
     sUpdateRow kept, rising, falling;
@@ -38,6 +39,11 @@ void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bo
     }
     queue.UpdateFlush();
     if (kept.meta) queue.UpdatePut(kept);
+    queue.UpdatePut(rising);
+    queue.UpdatePut(falling);
+    if (!cancel || !rising.projector || !falling.meta) return;
+    // Exposures by hand may have waited for the end, and say nothing about its light.
+    rising.projector->infrared = falling.meta->infrared = {};
     queue.UpdatePut(rising);
     queue.UpdatePut(falling);
 }

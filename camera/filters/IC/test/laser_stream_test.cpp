@@ -484,6 +484,38 @@ TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     });
 }
 
+/// They wait for its end, and its last pattern is in force until another comes.
+TEST_F(LaserStream, ASequenceEndsAtOnceWhateverExposuresByHandWait) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt sequence;
+        sequence.aeMode = AE_UPDATE_IR_REPEAT;
+        sequence.updateFlags = AE_REQUEST_INFRARED;
+        sequence.bracketFrameCount = 1;
+        sequence.pair.masterFrames[0].exposure = 2940 * 792;
+        sequence.pair.masterFrames[0].analogGain = 0x100;
+        sequence.ir.irStrobe[0] = dots;
+        for (const bool isWhole : {false, true}) {
+            ++sequence.counter;
+            results.post(sequence);
+            for (int i = 0; i < 20; ++i) {
+                if (isWhole)
+                    camera->filter.ManualExposureGainSet(0, 900, 0x100, 0x100, 0x100, 0, 0, true);
+                else
+                    camera->filter.ManualExposureTimeSet(0, 900, true);
+                camera->Next();
+            }
+            results.say({capture_message::darkness});
+            after(*camera, 8);
+            const unsigned pulses = model.laser.pulses;
+            EXPECT_GT(pulses, 0u);
+            after(*camera, 4);
+            EXPECT_EQ(model.laser.pulses, pulses) << isWhole;
+        }
+    });
+}
+
 /// Of one frame.
 sAEMetaDataExt& burst_behind(const sAEMetaData& latest, std::uint8_t pattern) {
     static sAEMetaDataExt burst;
