@@ -63,6 +63,7 @@ void CProjectorControl::Build() {
     RowsTrace(table_.Modes());
     if (table_.Build(Exposed())) return RowsTrace(table_.Frames());
     if (run_ != Run::stopped) Standby(true);
+    Forget(); // the light may have been exposure control's
     Idle();
 }
 

@@ -918,6 +918,9 @@ TEST_F(LaserStream, AfterHeatItShinesAgainThoughTheSceneHasntChanged) {
         model.surroundings = 20, model.laser.set_warmth(0);
         after(*camera, 20);
         EXPECT_TRUE(lights_up());
+        EXPECT_EQ(::play(*camera, {}), 0);
+        after(*camera, 8);
+        EXPECT_TRUE(lights_up()) << "behind a programme that the host has cleared";
     });
 }
 
