@@ -98,7 +98,7 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
 
 void CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
     u64 above = 0;
-    bool isOwn = true;
+    std::size_t telling = 0;
     for (std::size_t i = 0; i < brightness.size(); ++i) {
         const u64 own = brightness[i];
         if (i > 0 && i + 1 < brightness.size())
@@ -106,11 +106,11 @@ void CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwin
         above = own;
         Entry& entry = entries_[i];
         const s64 difference = entry.previous - brightness[i];
-        isOwn = isOwn && double(std::abs(difference)) <= ownSwing * double(own);
+        telling += double(std::abs(difference)) > ownSwing * double(own);
         entry.difference = difference / m_nDiffDivisor;
         entry.previous = brightness[i];
     }
-    if (!isOwn) return;
+    if (3 * telling > brightness.size()) return;
     for (Entry& entry : std::span(entries_.get(), brightness.size()))
         entry.difference = 0;
 }

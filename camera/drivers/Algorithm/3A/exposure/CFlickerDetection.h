@@ -55,8 +55,9 @@ class CFlickerDetection final : public CObject {
         return m_eAntiFlickerMode == CAE_ANTI_FLICKER_50HZ ? 50 : 60;
     }
     void StartAnew();
-    /// By such a share of the brightness the assumed mains may still swing. If no row does by more,
-    /// the frame says nothing. One that a window lights shows little of the lamps' swing.
+    /// By such a share of the brightness the assumed mains may still swing. Unless a third of the
+    /// rows change by more, the frame says nothing: something may move in a few. Otherwise all
+    /// count, also those that a window lights, which show little of the lamps' swing.
     void TakeDifference(std::span<std::uint32_t> brightness, double ownSwing);
     int FindBands(int size);
     Verdict IsFlickering(int bands, int size, std::uint32_t lineCount) const;

@@ -196,7 +196,8 @@ TEST(Motion, FindsShiftsOfLessThanASample) {
 
 TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     /// The frame, counted from 1, in which the answer changes; 0: it doesn't.
-    const auto turn = [](float mains, u32 assumed, u32 timeUs, int phase, u32 window = 0) {
+    const auto turn = [](float mains, u32 assumed, u32 timeUs, int phase, u32 window = 0,
+                         u32 hand = 0) {
         SmallScene scene;
         scene.mains_hz = mains;
         scene.meta.ae.exposure = timeUs * 792;
@@ -208,6 +209,7 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
             FlickerProfile profile = *FlickerProfile::Of(scene.Stats());
             for (u32& row : std::span(profile.rows).first(16))
                 row += window;
+            profile.rows[0] += frame % 2 * hand;
             if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae, 0) != assumed)
                 return frame;
         }
@@ -230,7 +232,8 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     }
     EXPECT_EQ(turn(0, 60, 8333, 0), 0);
     EXPECT_EQ(turn(60, 60, 8333, 5), 0);
-    EXPECT_EQ(turn(50, 60, 8200, 0), 0); // says nothing about 60 Hz
+    EXPECT_EQ(turn(50, 50, 9990, 0, 0, 20'000), 0); // which moves at the edge
+    EXPECT_EQ(turn(50, 60, 8200, 0), 0);            // says nothing about 60 Hz
 
     CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
     u32 rows[200] = {};
