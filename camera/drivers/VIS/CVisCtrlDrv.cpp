@@ -3,6 +3,7 @@
 
 #include "camera/drivers/VIS/CVisCtrlDrv.h"
 
+#include "arch/saturate.h"
 #include "camera/IspEngine/driver/CISPBESProcDrv.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
@@ -104,6 +105,12 @@ void CVisCtrlDrv::Process(const HostBlock& host, const sMetaData* pMetaData, CIS
                    gvsCore.camera.lensPositionScalingFactor, picIn.cropRatio);
     if (debug != nullptr) debug->metaIn = metaIn, debug->picInBefore = picIn;
     GVSProcessOneFrame(gvsCore, picIn, std::span(slices_).first(GVS_MAX_SLICES));
+    const std::size_t count = std::min<std::size_t>(gvsCore.derivedTransformCount, GVS_MAX_SLICES);
+    for (auto& [h] : std::span(slices_).first(count))
+        for (int i = 0; i < 3; ++i) {
+            h[i] -= static_cast<float>(gvsCore.validRect.x) * h[6 + i];
+            h[3 + i] -= static_cast<float>(gvsCore.validRect.y) * h[6 + i];
+        }
     if (debug != nullptr) {
         debug->picInAfter = picIn;
         debug->core = gvsCore;
@@ -144,11 +151,14 @@ bool CVisCtrlDrv::GeometrySet(const sMetaData& meta, const Job& job) {
     gvsCore.derivedTransformStep = step;
     gvsCore.lensScale = visOption.lensPositionScalingFactor;
     gvsCore.camera.lensPositionScalingFactor = gvsCore.lensScale / (gvsCore.binning ? 2 : 1);
-    gvsCore.validRect = {0, 0, width, job.inH};
+    // The core zooms about its middle. So that is the crop's, and the rest of the input lies aside.
+    const _sGvsRect& valid =
+        gvsCore.validRect = {-job.asideX * width / job.inW, -job.asideY, width, job.inH};
     PELLUM_MESSAGE(debugLevel_, "[%d, %d] GDC not enabled, validRect: %d, %d, %d, %d\n", channel,
-                   meta.frameCount, 0, 0, width, job.inH);
+                   meta.frameCount, valid.x, valid.y, width, job.inH);
     PELLUM_MESSAGE(debugLevel_, "visOption width %d height %d", width, job.inH);
     GVSSetupParameters(gvsCore, width, job.inH, job.outW, job.outH);
+    gvsCore.camera.centerX += valid.x, gvsCore.camera.centerY += valid.y;
     return true;
 }
 
@@ -223,6 +233,8 @@ void CVisCtrlDrv::MetaInFill(const sMetaData& meta, const Job& job) {
     metaIn.rawHeight = static_cast<std::uint16_t>(meta.sensorHeight);
     metaIn.cropHeight = metaIn.cropHeightScaler = crop.rows;
     metaIn.yCropOffset = crop.y;
+    metaIn.extraOffset =
+        arch::saturate<std::int32_t>(1e3 * crop.readoutTime * job.asideY / job.inH);
     metaIn.focusPosition = meta.af.lensPosition;
     metaIn.exposureTime = meta.ae.integrationTimeUs / 1e6;
     PELLUM_MESSAGE(debugLevel_, "dzWidth %f, dzHeight %f, zoomFactor %f\n",

@@ -25,6 +25,7 @@ class CVisCtrlDrv : public CObject {
         std::uint32_t outParamA, outParamB; ///< the chroma samples' offsets, across and down
         std::uint32_t sharpnessKnob;
         std::uint8_t verticalShift;
+        std::int32_t asideX = 0, asideY = 0; ///< the crop's middle, from the input's
     };
 
     CVisCtrlDrv(const char* name, CObject* parent, std::uint32_t channel);

@@ -29,11 +29,12 @@ double focal_length(const _sGVSStorageCore& it, const _sGVSPicInData& picIn) {
                : focal_length(it.camera, static_cast<float>(picIn.focusPosition));
 }
 
-/// The zoom about the centre of the camera model.
+double middle_of(int size) { return (size - 1) / 2.0; }
+
 sHomography zoom_only(const _sGVSStorageCore& it, float zoom) {
     const float s = zoom > 0 ? 1 / zoom : 1;
-    const auto offset = [s](double centre) { return static_cast<float>(centre * (1 - s)); };
-    return {{s, 0, offset(it.camera.centerX), 0, s, offset(it.camera.centerY), 0, 0, 1}};
+    const auto offset = [s](int size) { return static_cast<float>(middle_of(size) * (1 - s)); };
+    return {{s, 0, offset(it.inWidth), 0, s, offset(it.inHeight), 0, 0, 1}};
 }
 
 } // namespace
@@ -62,13 +63,14 @@ sHomography GVSComputeTransformFromCameraMotion(const _sQuaternion& rotation,
     }
 
     const double zoom = picIn.digitalZoomFactor, s = zoom > 0 ? 1 / zoom : 1;
+    const double mx = middle_of(it.inWidth), my = middle_of(it.inHeight);
     sHomography result;
     for (int row = 0; row < 3; ++row) {
         const auto [a, b, c] = h[row];
         float* const out = result.h + 3 * row;
         out[0] = static_cast<float>(s * a);
         out[1] = static_cast<float>(s * b);
-        out[2] = static_cast<float>(c + (1 - s) * (cx * a + cy * b));
+        out[2] = static_cast<float>(c + (1 - s) * (mx * a + my * b));
     }
     return result;
 }

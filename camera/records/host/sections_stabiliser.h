@@ -107,7 +107,7 @@ struct _sGVSMetaIn {
     FIXED(   90, algorithm_control, u16,          yCropOffset);
     FIXED(   92, algorithm_control, float,        acclerationZ);
     FIXED(   96, algorithm_control, double,       frameTime);
-    FIXED(  104, algorithm_control, s32,          extraOffset);                ///< ns; 0
+    FIXED(  104, algorithm_control, s32,          extraOffset);                ///< ns, from the middle's rows to the crop's
     FIXED(  108, algorithm_control, u32,          gyroSampleCount);
     FIXED(  112, algorithm_control, sGyroSample[GVS_MAX_SAMPLES], gyroSample);
     FREE(  5744, 5908);

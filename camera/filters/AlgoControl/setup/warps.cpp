@@ -40,7 +40,9 @@ void FrameSetup::StabilisationSet() {
                                               out.chromaOffsetH,
                                               out.chromaOffsetV,
                                               bes.sharpnessKnob,
-                                              0};
+                                              0,
+                                              crop.x + (s32(crop.width) - bes.inWidth) / 2,
+                                              crop.y + (s32(crop.height) - bes.inHeight) / 2};
     PELLUM_MESSAGE(level, "inW=%d, inH=%d, inCW=%d, inCH=%d, oW=%d, oH=%d", job.inW, job.inH,
                    job.cropW, job.cropH, job.outW, job.outH);
 

@@ -26,7 +26,7 @@ struct AlgoLenses : AlgoBench {
     std::vector<bool> warped;
 };
 
-/// Warps odd frames.
+/// Warps odd frames. The host has chosen a corner of the picture.
 struct ScriptedStabiliser final : CVisCtrlDrv {
     ScriptedStabiliser() : CVisCtrlDrv("Scripted", nullptr, 0) {}
     void Process(const HostBlock&, const sMetaData* meta, CISPBESProcDrv*,
@@ -34,7 +34,8 @@ struct ScriptedStabiliser final : CVisCtrlDrv {
                  std::uint32_t* words) override {
         EXPECT_EQ(room, 1728u / 4);
         EXPECT_TRUE(algOn);
-        EXPECT_THAT((std::array{job->inW, job->cropH, job->outW}), ElementsAre(1152, 864, 288));
+        EXPECT_THAT((std::array{job->inW, job->cropH, job->outW}), ElementsAre(1152, 432, 288));
+        EXPECT_THAT((std::array{job->asideX, job->asideY}), ElementsAre(-288, -216));
         *words = warpOn && meta->frameCount % 2 != 0 ? 64 : 0;
     }
 };
@@ -46,14 +47,17 @@ TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
         channel.frameCount = 1;
         channel.Process();
         channel.algo.PropertyWrite(0, 0x0802, 3);
+        const auto corner = [](sMetaData& meta) {
+            meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+        };
         for (int frame = 2; frame < 5; ++frame)
-            channel.Process();
+            channel.Process(corner);
         channel.Process({}, FRAME_KIND_STILL);
         channel.algo.PDEEnable(0, true, false);
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
         channel.frameCount = 7;
-        channel.Process(); // its main scaler works for the depth engine
+        channel.Process(corner); // its main scaler works for the depth engine
         EXPECT_TRUE(channel.Descriptor().dmaEnable[algo::DMA_BES_PDE]);
         channel.Stop(); // the flow keeps its last table
         EXPECT_EQ(d.shared->warperM3BufPool->BufferInPoolGet(), 20);

@@ -40,10 +40,11 @@ struct MovingCamera : ShakenDevice {
     HostBlock host() { return {block.data(), 4 * block.size()}; }
 
     /// Widths and heights: of the scaler's input, of its output, and of the crop.
-    std::uint32_t frame(const std::array<std::uint16_t, 6>& sizes) {
+    std::uint32_t frame(const std::array<std::uint16_t, 6>& sizes, Point aside = {}) {
         const auto [inW, inH, outW, outH, cropW, cropH] = sizes;
-        const CVisCtrlDrv::_sVisProcessFrameInfo job = {inW, inH, outW, outH, cropW, cropH, 0,
-                                                        0,   0,   0,    0,    0,     0};
+        CVisCtrlDrv::_sVisProcessFrameInfo job = {inW, inH, outW, outH, cropW, cropH, 0,
+                                                  0,   0,   0,    0,    0,     0};
+        job.asideX = static_cast<int>(aside.x), job.asideY = static_cast<int>(aside.y);
         constexpr double late = 0.003; ///< are the records of the motion
         now += 1 / 30.0;
         meta.timestamp = ticks(now);
@@ -138,6 +139,7 @@ class Recording : public MovingCamera {
         last_ = take();
     }
     void grow() { input_ = {1408, 1056}; }
+    void show_corner() { part_ = 0.5; }
 
     // µm; gravity leaves the lens at the last.
     static constexpr Point middle = {0, 0}, aside = {40, -25}, sunk = {-15, 35},
@@ -151,7 +153,10 @@ class Recording : public MovingCamera {
     Point take() {
         pass(now + 1 / 30.0 + readout);
         const auto [in_width, in_height] = input_;
-        frame({in_width, in_height, out_width, out_height, in_width, in_height});
+        const auto cropped = [this](int size) { return static_cast<std::uint16_t>(size * part_); };
+        const Point aside = {(part_ - 1) / 2 * in_width, (part_ - 1) / 2 * in_height};
+        frame({in_width, in_height, out_width, out_height, cropped(in_width), cropped(in_height)},
+              aside);
 
         Point at = {};                // on the sensor
         for (int i = 0; i < 4; ++i) { // each row has its own time
@@ -163,10 +168,12 @@ class Recording : public MovingCamera {
         const double scale = 1.0 * in_height / view_.height;
         const auto core = seen<_sGVSStorageCore>(debug, 0x8018);
         const auto* const warp = host().section<sCIspMetaDataSharedVisTransform>();
+        const double whole = 1.1 * out_height / in_height;
         const Point it =
-            shown(core, warp->slices, 1.1 * out_height / in_height,
+            shown(core, warp->slices, whole / part_,
                   {(at.x + 0.5 - view_.x) * scale - 0.5, (at.y + 0.5 - view_.y) * scale - 0.5});
-        return {(it.x - out_width / 2.0) / zoom_, (it.y - out_height / 2.0) / zoom_};
+        return {((it.x - out_width / 2.0) * part_ + aside.x * whole) / zoom_,
+                ((it.y - out_height / 2.0) * part_ + aside.y * whole) / zoom_};
     }
 
     // --- the lens, by the millisecond ---
@@ -200,6 +207,7 @@ class Recording : public MovingCamera {
     double turned_ = 0, zoom_ = 1;
     sBTRect view_ = {0, 0, width, height};
     std::array<std::uint16_t, 2> input_ = {1056, 792};
+    double part_ = 1; ///< of the input's sides, from its first corner
     Point last_ = {};
 };
 
@@ -222,6 +230,7 @@ constexpr struct {
     {"it sinks", [](auto& it) { it.sink(it.sunk); }},
     {"a still begins there", [](auto& it) { it.stabilise(LC_OIS_MODE_STILL, it.sunk); }},
     {"and is steadied again", [](auto& it) { it.stabilise(LC_OIS_MODE_VIDEO, it.middle); }, 8},
+    {"only a corner is shown", [](auto& it) { it.show_corner(); }},
 };
 
 using SteadyVideo = AlgoBench;
