@@ -50,6 +50,7 @@ void FrameSetup::StabilisationSet() {
     stabiliser.algOn = bes.visOn & 1;
     // Without that output the scaler may work for the depth engine.
     stabiliser.warpOn = bes.visOn & 2 && bes.outEnable[0];
+    drv.hBESDrv.SetEffect(bes.visEffect);
     const std::span<s32> table = WarpTableTake();
     u32 words = 0;
     stabiliser.Process(frame.host, &meta, &drv.hBESDrv, &job, table.data(), u32(table.size()),

@@ -26,18 +26,24 @@ struct AlgoLenses : AlgoBench {
     std::vector<bool> warped;
 };
 
-/// Warps odd frames. The host has chosen a corner of the picture.
+/// Warps odd frames. The host has chosen a corner of the picture, and an effect.
 struct ScriptedStabiliser final : CVisCtrlDrv {
     ScriptedStabiliser() : CVisCtrlDrv("Scripted", nullptr, 0) {}
-    void Process(const HostBlock&, const sMetaData* meta, CISPBESProcDrv*,
-                 const _sVisProcessFrameInfo* job, std::int32_t*, std::uint32_t room,
+    void Process(const HostBlock&, const sMetaData* meta, CISPBESProcDrv* scaler,
+                 const _sVisProcessFrameInfo* job, std::int32_t* table, std::uint32_t room,
                  std::uint32_t* words) override {
         EXPECT_EQ(room, 1728u / 4);
         EXPECT_TRUE(algOn);
         EXPECT_THAT((std::array{job->inW, job->cropH, job->outW}), ElementsAre(1152, 432, 288));
         EXPECT_THAT((std::array{job->asideX, job->asideY}), ElementsAre(-288, -216));
+        const float plain[][9] = {{1, 0, 0, 0, 1, 0, 0, 0, 1}};
+        scaler->SetWarperM3DmaBuffer(plain, 1, 32, 64, 32, 64, 32, 0, 0, 1, table, room, words);
+        EXPECT_NE(std::exchange(distance_, table[4]), table[4]) << "it pulses";
         *words = warpOn && meta->frameCount % 2 != 0 ? 64 : 0;
     }
+
+  private:
+    std::int32_t distance_ = 0;
 };
 
 TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
@@ -47,6 +53,7 @@ TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
         channel.frameCount = 1;
         channel.Process();
         channel.algo.PropertyWrite(0, 0x0802, 3);
+        channel.algo.PropertyWrite(0, 0x080B, 1);
         const auto corner = [](sMetaData& meta) {
             meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
         };
