@@ -31,7 +31,12 @@ inline void host_block_preset(const HostBlock& block) {
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = awb->slaveCount = 0;
     if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
         motion->kind = 1, motion->count = 0;
-    if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>()) warp->count = 0;
+    // Only steadied frames meet the stabiliser.
+    constexpr std::uint32_t stabiliser_version = 4, followed_or_warped = 3;
+    if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>())
+        warp->version = stabiliser_version, warp->count = 0;
+    if (auto* const debug = block.section<sCIspMetaDataSharedVisDebug>())
+        debug->version = stabiliser_version, debug->flags &= ~followed_or_warped;
     // Only a lens that has such loops comes with samples of them.
     if (auto* const ois = block.section<sCIspMetaDataSharedOis>())
         ois->count = ois->motionCount = 0;

@@ -7,6 +7,7 @@
 #include "camera/drivers/VIS/test/shaken_camera.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/records/host/preset.h"
 #include "camera/records/lens/control.h"
 
 #include <random>
@@ -328,6 +329,13 @@ TEST_F(SteadyVideo, TheHostSeesHowAFrameIsSteadied) {
         it.frame(full_hd);
         EXPECT_THAT(words(transform, {0, 4}), ElementsAre(4, 0));
         EXPECT_THAT(words(debug, {0, 4}), ElementsAre(4, 0));
+
+        // A photograph, say, in a buffer that comes back.
+        for (const std::size_t section : {debug, transform})
+            std::ranges::fill(it.host().bytes(section), std::byte{0xFF});
+        host_block_preset(it.host());
+        EXPECT_THAT(words(transform, {0, 4}), ElementsAre(4, 0));
+        EXPECT_THAT(words(debug, {0, 4}), ElementsAre(4, ~3u));
     });
 }
 
