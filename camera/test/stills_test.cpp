@@ -127,8 +127,17 @@ TEST_F(Stills, APhotographBehindABurstIsntTunedAsThatOnesFirstFrame) {
                     wide, {.count = 1, .historyEnable = 1, .history = newest}) &&
                 it.stream.wait_for_pictures(12));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, newest) &&
-                it.stream.wait_for_pictures(6) && it.stream.stop());
+                it.stream.wait_for_pictures(6));
     EXPECT_THAT(curves, testing::ElementsAre(1, 1, 1, 0));
+
+    // Nor is what a burst of another kind takes from the history.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, {.count = 1}) &&
+                it.stream.wait_for_pictures(12));
+    curves.clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                    wide, {.count = 1, .historyEnable = 1, .history = newest}) &&
+                it.stream.wait_for_pictures(12) && it.stream.stop());
+    EXPECT_THAT(curves, testing::ElementsAre(0, testing::_, 0)); // _: the frame ahead of it
 }
 
 /// That one had a picture from the history, and exposure control has dropped the others.

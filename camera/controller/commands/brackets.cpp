@@ -190,6 +190,8 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     // The history must not wait for a burst that doesn't come.
     const auto send = [&] { return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true); };
     if (const int rc = burst_send(call, !params.plan.withInfrared, record, send)) return rc;
+    // Else the history would have its picture tuned as those of a unified burst before it.
+    if (chDescr.bracketingMode >= AE_BRACKET_MODE_UNIFIED) chDescr.bracketingMode = no_override;
     int rc = 0;
     if (!params.plan.withInfrared) {
         burst_stabiliser_prepare(call);
