@@ -453,6 +453,13 @@ TEST_F(Exposure, WhatTheHostHasJustSetByHandUnderALockStaysToo) {
     watch.watch(8);
     EXPECT_NEAR(watch.last.gain, 12, 0.3);
 
+    // The sensor's amplifier has 8. The ISP does the rest, until it is set itself.
+    EXPECT_EQ(set<CISP_CMD_CH_AE_AGC_PARAM_SET>(std::uint16_t{4096}), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_DGC_PARAM_SET>(std::uint16_t{384}), done);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
+    watch.watch(8);
+    EXPECT_NEAR(watch.last.gain, 12, 0.3);
+
     EXPECT_EQ(set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(1000u), done);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 128}));
     watch.watch(8);

@@ -256,13 +256,16 @@ int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
     return rc != 0 ? rc : chDescr.hAE->GainSet(chDescr.id, gain.value, true);
 }
 
-/// A lock is to hold it, and exposure control would learn of it only from the frames.
+/// A lock is to hold it, and exposure control would learn of it only from the frames. Nor does it
+/// know the most that the sensor's amplifier can do.
 template <auto set, eAEProperty property>
 int digital_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
     const sDSCChannelInfo& chDescr = call.channel;
-    const int rc = (chDescr.hIC->*set)(chDescr.id, gain.value, true);
-    return rc != 0 ? rc
-                   : chDescr.hAE->PropertyWrite(chDescr.id, property, gain.value, PELLUM_FOR_EVER);
+    sCICHwInfo hw = {};
+    if (const int rc = (chDescr.hIC->*set)(chDescr.id, gain.value, true)) return rc;
+    if (const int rc = chDescr.hIC->HwInfoGet(chDescr.id, &hw, false)) return rc;
+    return chDescr.hAE->PropertyWrite(chDescr.id, property,
+                                      u32{hw.maxAnalogGain} << 16 | gain.value, PELLUM_FOR_EVER);
 }
 
 int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {

@@ -265,7 +265,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     bool HoldsOrders() const;
     void HoldOrdered(u32 clocks, const Gains& gains);
     void GainsSet(const Gains& gains);
-    void DigitalGainSet(std::size_t which, u16 gain);
+    void DigitalGainSet(std::size_t which, u16 gain, u16 mostAnalog);
     static Shown ShownBy(const sAEMetaData& ae) {
         return {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi};
     }

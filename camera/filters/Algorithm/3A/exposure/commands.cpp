@@ -337,11 +337,13 @@ void AEChannel::CmdGainSet(u16 gain) {
 
 /// The other two are the last frame's, unless the host has set them since. While a result is on its
 /// way nobody knows how the capture filter will split that, and only a frame tells.
-void AEChannel::DigitalGainSet(std::size_t which, u16 gain) {
+void AEChannel::DigitalGainSet(std::size_t which, u16 gain, u16 mostAnalog) {
     if (!HoldsOrders() || !lastFrame || lastFrame->counter != updatesSent) return;
     const auto shown = [&](std::size_t word) { return u16(lastFrame->shown[word]); };
     Gains gains = lock->gains.value_or(Gains{shown(2), shown(3), shown(4)});
     gains[which] = gain;
+    // The ISP did the rest of an analog gain, and now does this in its place.
+    if (which == 2) gains[0] = std::min(gains[0], mostAnalog);
     GainsSet(gains);
 }
 
@@ -386,7 +388,7 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
         return true;
     case AE_PROPERTY_SENSOR_GAIN:
     case AE_PROPERTY_ISP_GAIN:
-        DigitalGainSet(property == AE_PROPERTY_SENSOR_GAIN ? 1 : 2, u16(value));
+        DigitalGainSet(property == AE_PROPERTY_SENSOR_GAIN ? 1 : 2, u16(value), u16(value >> 16));
         return true;
     case AE_PROPERTY_MODE:
         PreviewRecall();
