@@ -129,6 +129,17 @@ TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
     }
 }
 
+TEST(AdaptiveSearch, FindsFarSubjectsWhereTheRangeEndsAtInfinity) {
+    for (const int subject : {0, 3, 6})
+        for (const u16 start : {0, 40, 100, 240}) {
+            FocusRig rig(adaptive_modes);
+            rig.UseEarlyOut();
+            rig.scene.Place({float(subject)});
+            rig.MoveTo(start);
+            EXPECT_NEAR(rig.Search(), subject, 8) << "from " << start;
+        }
+}
+
 TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
     for (const bool thin_lens : {false, true})
         for (const auto& [start, subject] : {std::pair{120, 16}, {240, 20}, {0, 238}, {132, 238}}) {
