@@ -177,6 +177,9 @@ struct CAlgoControl::Machine {
                                                       : HeldBuffer(),
                                 d.paramNoiClr.ltm.msExposureProduct[true], d.drivers->stillCurve};
             shared.stillPairTone = d.drivers->stillTone;
+        } else if (d.bStillCap && sync.chInSync == 2 && shared.stillPair.tag == sync.tag) {
+            // Each of its passes has needed the master's results.
+            shared.stillPair.followed = true;
         }
         if (d.bMultiPassPrep) d.currMultiPassInfo = {};
         if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;

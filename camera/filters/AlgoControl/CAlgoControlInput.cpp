@@ -238,8 +238,6 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
                     d.channel);
     }
     if (!bOk && paired) PartnerAwait();
-    if (bOk && paired && !meta.masterCamPreview && shared.stillPair.tag == meta.syncTag.tag)
-        shared.stillPair.followed = true;
     // A slave's still needs results of its master's passes: the master's turn ends with the last.
     const eMultiPassMode mode = pass_mode_of(meta);
     if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE &&

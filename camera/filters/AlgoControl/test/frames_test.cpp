@@ -395,15 +395,30 @@ TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
         const auto give_curve = [&](std::uint16_t level) {
             wide->Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(level));
         };
-        const auto curve_of_second = [&] {
-            const Output second = tele->Process(as(false, 2), FRAME_KIND_STILL);
-            const auto& shown = *second.host().section<sCIspMetaDataSharedRGBProc>();
+        const auto curve_of = [](const Output& photograph) {
+            const auto& shown = *photograph.host().section<sCIspMetaDataSharedRGBProc>();
             EXPECT_EQ(shown.toneFrameInfo, shown.toneCurve[0]);
             return shown.toneCurve[0];
         };
+        const auto curve_of_second = [&] {
+            return curve_of(tele->Process(as(false, 2), FRAME_KIND_STILL));
+        };
         take_flash(*wide, as(true, 2));
         wide->Process(as(true, 1));
-        EXPECT_EQ(curve_of_second(), flash_curve);
+        give_curve(4);
+        const std::uint32_t second = tele->frameCount;
+        tele->Send(
+            [&](sMetaData& meta) {
+                in_passes(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)(meta);
+                as(false, 2)(meta);
+            },
+            FRAME_KIND_STILL);
+        wide->Send(as(true, 2), FRAME_KIND_STILL);
+        EXPECT_THAT(wide->Receive(), IsEmpty()) << "the second has a pass to go";
+        tele->Give(CALGOCONTROL_INPUT_LTM, tables_for(second));
+        EXPECT_EQ(curve_of(tele->Receive().at(0)), flash_curve);
+        EXPECT_EQ(wide->Receive().size(), 1u);
+        EXPECT_EQ(curve_of_second(), 4);
 
         // The host has a picture of its own developed between the passes, and a preview's curve
         // comes.
