@@ -221,19 +221,36 @@ TEST_F(ToneRoad, ARoomLooksAlikeAfterARefusedStartAndAfterReprocessing) {
 TEST_F(ToneRoad, AFrameThatIsDevelopedAgainGetsTheShadingThatItHad) {
     constexpr std::uint32_t strength = 0x300, adaptive = 257;
     demo::Darkroom room{camera, wide};
+    const auto recorded = [&]() -> auto& {
+        return room.recorded().section<sCIspMetaDataSharedAWB>()->lscStrength;
+    };
     ASSERT_TRUE(viewer.property(strength, 64) && room.expose(small_configuration, 14));
-    auto* const recorded = room.recorded().section<sCIspMetaDataSharedAWB>();
-    EXPECT_EQ(recorded->lscStrength, 64u);
+    EXPECT_EQ(recorded(), 64u);
 
-    ASSERT_TRUE(viewer.property(strength, adaptive) && room.open());
-    ASSERT_TRUE(room.develop());
-    EXPECT_LT(room.difference(), 1);
-    recorded->lscStrength = 256;
+    // Also once it has been developed with another.
+    ASSERT_TRUE(room.open());
+    for (const std::uint32_t now : {256u, adaptive}) {
+        ASSERT_TRUE(viewer.property(strength, now) && room.develop());
+        EXPECT_EQ(room.difference() < 1, now == adaptive) << room.difference();
+        room.block = room.returned_block;
+    }
+    recorded() = 256;
     ASSERT_TRUE(room.develop());
     EXPECT_GT(room.difference(), 5);
     EXPECT_TRUE(room.close());
 
-    // So does one whose lines were halved for the preview.
+    // One that had none gets all that its lens needs.
+    const auto shaded = room.developed;
+    room.arrange = [&] { return bool{camera.ask<CISP_CMD_CH_COLOR_LSC_STOP>(wide)}; };
+    ASSERT_TRUE(room.expose(small_configuration, 14) &&
+                camera.ask<CISP_CMD_CH_COLOR_LSC_START>(wide) && room.open() && room.develop());
+    EXPECT_GT(room.difference(), 5);
+    room.original = shaded;
+    EXPECT_LT(room.difference(), 1);
+    EXPECT_TRUE(room.close());
+    room.arrange = nullptr;
+
+    // One whose lines were halved for the preview gets its own, too.
     constexpr std::uint32_t widest = 4;
     ASSERT_TRUE(room.expose(widest, 10) &&
                 camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = widest}) &&

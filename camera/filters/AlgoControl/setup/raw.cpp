@@ -250,9 +250,13 @@ void FrameSetup::LSCSetup() {
                         : shading != nullptr && shading->config.tableAddress != 0 && raw.lscEnable;
     drv.hLSC.Enable(on);
     d.dmaEnable[DMA_LSC] = on;
+    // For when the frame comes back: there may be shading by then. What it brings stays.
+    if (!frame.general() && !frame.replayed())
+        lsc::record_state(shading != nullptr ? shading->state
+                                             : lsc::initial_state(CISP_ALS_METHOD_POLYNOMIALS),
+                          frame.host);
     if (!on) return;
 
-    lsc::record_state(shading->state, frame.host);
     const uLensShadingConfiguration config = stretched       ? *stretched
                                              : frame.still() ? StillShadingMake(*shading)
                                              : Halves()      ? shading->config

@@ -23,7 +23,7 @@ auto together(bool leads) {
     };
 }
 
-TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
+TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsTheHostsOwnTagsAndFullShading) {
     with_channel([&](AlgoChannel& channel) {
         const Output output = channel.Process([](sMetaData& meta) {
             for (int colour = 0; colour < 4; ++colour) {
@@ -39,7 +39,9 @@ TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
         EXPECT_THAT(raw.blackAverage, ElementsAre(10, 11, 12, 13));
         for (int set = 0; set < 3; ++set)
             EXPECT_EQ(raw.blackOthers[set][3], 23 + 10 * set);
-        EXPECT_THAT(output.host().section<sCIspMetaDataSharedAWB>()->manualTags, ElementsAre(7, 8));
+        const auto& balance = *output.host().section<sCIspMetaDataSharedAWB>();
+        EXPECT_THAT(balance.manualTags, ElementsAre(7, 8));
+        EXPECT_EQ(balance.lscStrength, LSC_FULL_STRENGTH) << "for when the host sends its grids";
     });
 }
 

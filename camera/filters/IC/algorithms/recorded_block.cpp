@@ -30,10 +30,12 @@ struct BlockUpgrade {
 
 constexpr auto block_upgrades = [] {
     constexpr std::uint8_t input = CISP_META_DATA_INPUT, output = CISP_META_DATA_OUTPUT,
-                           ae = CISP_META_DATA_AE, raw = CISP_META_DATA_RAWPROC,
-                           lux = CISP_META_DATA_LUX_ADAPTIVE;
+                           ae = CISP_META_DATA_AE, awb = CISP_META_DATA_AWB,
+                           raw = CISP_META_DATA_RAWPROC, lux = CISP_META_DATA_LUX_ADAPTIVE;
     // clang-format off
     return std::to_array<BlockUpgrade>({
+        {  18, {awb,      76},  4, 1},              // lscModulationEnable
+        {  18, {awb,      84},  4, 256},            // lscStrength
         {  23, {raw,     134},  6, 0, {raw, 88}},   // the gains of the noise model
         {  29, {ae,     1700},  4, 256},
         {  29, {raw,     140},  4, 256},            // ev0Ratio

@@ -61,6 +61,15 @@ TEST(RecordedBlock, Version30GetsTheDefaultsOfAllLaterOnes) {
     EXPECT_EQ(raw.blackLevelGain, 0xDEFF00 / (0xFFFF - 1024));
 }
 
+TEST(RecordedBlock, OneFromBeforeShadingWasRecordedHasAllOfIt) {
+    OldBlock it(18);
+    ASSERT_TRUE(it.lay_out());
+    ic::HostMetadataUpdate(it.block);
+    const auto& shading = *it.block.section<sCIspMetaDataSharedAWB>();
+    EXPECT_EQ(shading.lscModulationEnable, 1);
+    EXPECT_EQ(shading.lscStrength, 256);
+}
+
 TEST(RecordedBlock, OnlyTwoBuildsOfVersion1047NeedTheirCropsRepaired) {
     for (const auto& [build, x] : {std::pair{"DEVEVID-14.64.00", 60}, {"DEVEVID-14.65.00", 100}}) {
         OldBlock it(1047);
