@@ -21,7 +21,7 @@ inline void host_section_clear(const HostBlock& block, std::size_t section) {
 /// A buffer comes with what an earlier frame has left in it. Whoever takes one from the host's pool
 /// calls this as soon as the directory is written.
 inline void host_block_preset(const HostBlock& block) {
-    for (const std::size_t section : {0, 7, 34, 40, 47, 49, 50, 51})
+    for (const std::size_t section : {0, 7, 34, 35, 40, 47, 49, 50, 51})
         host_section_clear(block, section);
     if (auto* const input = block.section<sCIspMetaDataSharedInput>())
         std::ranges::fill(input->requestIndex, -1);
@@ -48,7 +48,7 @@ inline void host_block_preset(const HostBlock& block) {
     host_word_set<std::uint32_t>(block, CISP_META_DATA_LOCAL_HIST, 8, 0);
     host_word_set<std::array<std::uint16_t, 6>>(block, CISP_META_DATA_THUMBNAIL, 4, {});
     host_word_set<std::uint32_t>(block, 55, 0, 0);
-    for (const std::size_t section : {35, 36, 39, 41})
+    for (const std::size_t section : {36, 39, 41})
         if (const auto bytes = block.bytes(section); !bytes.empty()) bytes[2] &= ~std::byte{1};
     host_word_set<std::uint32_t>(block, 30, 0, 0x1007);
     host_word_set<std::uint32_t>(block, 40, 8, 16);

@@ -1,5 +1,6 @@
 #include "camera/filters/IC/algorithms/recorded_block.h"
 
+#include "camera/records/host/preset.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_faces.h"
@@ -127,13 +128,15 @@ TEST(RecordedBlock, CheckpointsAreCarriedWhileTheHostMovesSections) {
         ic::checkpoints_copy(it.recorded, it.frame, 0);
 }
 
-TEST(RecordedBlock, ADetectorsCheckpointIsCarriedIntoANewBufferUnlessAnotherVersionHasMadeIt) {
+TEST(RecordedBlock, ADetectorsCheckpointIsCarriedIntoAUsedBufferUnlessAnotherVersionHasMadeIt) {
     for (const auto& [section, at] : {std::pair{35, 9252}, {40, 764}})
         for (const bool isOther : {false, true}) {
             const ReplayedFrame it;
             const auto from = it.recorded.bytes(section);
             from[0] ^= std::byte{isOther};
             from[at] = std::byte{7};
+            it.frame.bytes(section)[at] = std::byte{5};
+            host_block_preset(it.frame);
             ic::checkpoints_copy(it.recorded, it.frame, 0);
             EXPECT_EQ(it.frame.bytes(section)[at], isOther ? std::byte{} : std::byte{7}) << section;
         }
