@@ -137,6 +137,9 @@ void CFlowBase::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
     if (channel.chId <= TELE_CAM_CH && !held[flow::SYNCED_BUF_HOST_METADATA]) return;
     const auto* const meta = held[flow::SYNCED_BUF_METADATA].as<const sMetaData>();
     const std::uint32_t tag = meta != nullptr ? meta->syncTag.tag : 0;
+    constexpr std::uint32_t margin = 100;
+    partnerTimer_.Start(flow::SyncQueue::longest_wait_ms + margin);
+    sync_.DiscardLateStills();
     if (!sync_.AddStill(channel.chId, frame, tag, {held[0], held[1], held[2], held[3]}))
         PELLUM_ERROR(debugLevel_, "flow=%d, still PDE can't catch up; drop frame=%d, ch=%d",
                      flowId_, frame.frameCount, channel.chId);
@@ -161,7 +164,6 @@ void CFlowBase::Admit(Channel& channel, std::span<HeldBuffer> buffers,
         if (channel.frameSema != 0) pellum::port::signal(channel.frameSema);
         return;
     }
-    sync_.DiscardLateStills();
     PELLUM_CHECK_TEXT(PRE, "pChInfo->mpMode || (!pChInfo->mpMode && !pFrameExtra->passId)",
                       channel.settings.mpMode != MULTI_PASS_MODE_NONE || frame.passId == 0);
     void* const pPplInfo = mpPipelineInfoPool.Get();
@@ -264,6 +266,10 @@ void CFlowBase::SendIspEngJobDoneAck(std::uint32_t ispJobId) {
 
 // The channel that was served last comes last.
 int CFlowBase::SignalProcessor(SEMA signal) {
+    if (signal == partnerTimer_.Signal()) {
+        sync_.DiscardLateStills();
+        return 0;
+    }
     if (signal != jobSignal_) {
         PELLUM_ERROR(debugLevel_, "unsupported signal=%d\n", static_cast<int>(signal));
         PELLUM_CHECK(ASSERT, 0);

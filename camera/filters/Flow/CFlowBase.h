@@ -5,6 +5,7 @@
 
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
+#include "camera/filters/Algorithm/3A/common/TaskTimer.h"
 #include "camera/filters/Flow/SyncQueue.h"
 #include "camera/filters/Flow/flow_commands.h"
 #include "camera/filters/Flow/flow_pins.h"
@@ -95,7 +96,7 @@ class CFlowBase : public CMultiFilter {
     };
     enum eState { STATE_OFF, STATE_IDLE, STATE_READY, STATE_RUN, STATE_STOPPING };
 
-    /// The generation spawns the task, with `jobSignal_`.
+    /// The generation spawns the task, with `jobSignal_` and the timer's signal.
     CFlowBase(const char* name, CObject* parent, int priority, std::size_t inChannels,
               std::size_t outChannels, std::size_t inputPins, std::size_t outputPins,
               std::size_t poolPins);
@@ -138,6 +139,7 @@ class CFlowBase : public CMultiFilter {
     SEMA jobSignal_; ///< a job has ended or a buffer has come, so that frames may go on
     std::size_t mLastDoneChId = 0;
     flow::SyncQueue sync_;
+    TaskTimer partnerTimer_; ///< of stills: while cameras rest, no frame ends their wait
     struct {
         int buffers, commands, dma, drops;
     } level_;

@@ -43,7 +43,8 @@ CVideoFlowFiske::CVideoFlowFiske(const char* name, CObject* parent, int priority
     : CFlowBase(name, parent, priority, inChannels, outChannels, FLOWBASE_INPUT_TOT,
                 VFLOWFISKE_OUTPUT_TOT, VFLOWFISKE_BUFFER_POOL_TOT) {
     PELLUM_FLOW(debugLevel_, " inChannels=%ld, outChannels=%ld", inChannels, outChannels);
-    Spawn(9216, 1, &jobSignal_, true);
+    const SEMA signals[] = {jobSignal_, partnerTimer_.Signal()};
+    Spawn(9216, std::size(signals), signals, true);
 }
 
 void CVideoFlowFiske::SetupChannel(Channel& channel, const sFlowBaseSetupInfo& info) {

@@ -69,7 +69,7 @@ bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame, std:
 }
 
 void SyncQueue::DiscardLateStills() {
-    constexpr std::uint64_t longest_wait = 1000 * ISP_TIME_CODES_PER_MS;
+    constexpr std::uint64_t longest_wait = longest_wait_ms * ISP_TIME_CODES_PER_MS;
     while (lone_.size != 0 && IspTimeCodeGet() - lone_.items[0].since > longest_wait)
         lone_.take(0);
 }

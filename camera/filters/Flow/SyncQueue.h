@@ -35,6 +35,9 @@ struct sFlowSyncBuffer {
 
 class SyncQueue {
   public:
+    /// Of a still for its partner.
+    static constexpr std::uint32_t longest_wait_ms = 1000;
+
     /// Keeps a frame's place. Answers its record's number, or 0 when the queue is full.
     std::uint32_t Open(std::size_t channel, const sFrameExtraInfo& frame, std::uint32_t tag);
     // Both ignore a record that is no longer open.

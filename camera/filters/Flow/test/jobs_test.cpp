@@ -446,10 +446,8 @@ TEST_F(FlowJobs, AStillWaitsASecondForAPartnerThatDepthCanUse) {
             each->Start();
             send(*each, each == &it);
         }
-        for (const bool isLate : {false, true}) {
-            pellum::port::sleep(isLate ? 600 : 500);
-            it.Send(frame(2));
-            EXPECT_THAT(it.Frames(), ElementsAre(2));
+        for (const bool isLate : {false, true}) { // no frame comes meanwhile: both cameras rest
+            pellum::port::sleep(isLate ? 700 : 500);
             EXPECT_EQ(it.tables.IsFull(), isLate);
         }
         EXPECT_THAT(it.Frames(FLOWBASE_OUTPUT_SYNC_BUF), IsEmpty());
