@@ -98,8 +98,12 @@ void Eye::look_at_flash(App::Flash flash) {
     constexpr unsigned patience = 5000, step = 50; // milliseconds; it may focus first
     // It aims at a middle grey, and the room behind a subject may stay dark.
     constexpr double dark = 40, bright = 225;
+    // No lamp lights the front camera, and a flash's frame is exposed for 8 ms at most. In less
+    // light than this the darkest subjects stay dark, with all the gain there is.
+    constexpr double dim_lux = 16;
     const unsigned wanted = flash == App::Flash::against_red_eyes ? 2 : 1;
     const std::uint16_t camera = app_.cameras[0];
+    const bool is_dim = camera == front && scene_.light.lux < dim_lux;
     const Seen& it = seen_[camera];
     forget();
     app_.take_photograph_with_flash(flash);
@@ -107,7 +111,7 @@ void Eye::look_at_flash(App::Flash flash) {
         app_.device.pass(step);
     if (it.photographs != wanted)
         complain(camera, "photographs by flash", std::to_string(it.photographs));
-    else if (it.photograph.brightness < dark || it.photograph.brightness > bright)
+    else if ((it.photograph.brightness < dark && !is_dim) || it.photograph.brightness > bright)
         complain(camera, "a photograph by flash",
                  "brightness " + rounded(it.photograph.brightness));
 }

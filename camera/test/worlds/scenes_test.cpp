@@ -120,7 +120,7 @@ TEST_F(AnyScene, OfTheWideCameraIsShownWell) {
                    "light 2 5000, flash 1"});
 }
 TEST_F(AnyScene, OfTheFrontCameraIsShownWell) {
-    judge({front}, {"film 5, mains 1 0.5", "light 10 5000, flash 0"});
+    judge({front}, {"film 5, mains 1 0.5", "light 20 5000, flash 0"});
 }
 TEST_F(AnyScene, OfTheRearPairIsShownWell) { judge({wide, tele}, {"light 100 3500"}); }
 
