@@ -391,6 +391,8 @@ void FlowRequest::TemporalFilterUpdate() {
     if (sent.ctfRunning || noi.bypassTF) return;
     sent.ctfRunning = true;
     sent.ctfSize = {noi.inWidth, noi.inHeight};
+    // A job without a picture, as a hue map's, leaves the reference to be filled by the next one.
+    if (!(mask & DEST_NOISE)) d.paramNoiClr.ctfFrameCount = 0;
     flow.StartCTF(eDMAPixelFormat{noi.CTFPixFmt}, FE_PIXEL_PACKED, true, !frame.monochrome(),
                   noi.inWidth, noi.inHeight, ch);
 }

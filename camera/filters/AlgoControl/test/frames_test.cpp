@@ -1148,8 +1148,8 @@ TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
         }
         EXPECT_THAT(marks, ElementsAre(0, 0, 0, 0, 1, 1, 0, 0));
 
-        const auto mark = [&] {
-            const Output output = channel.Process();
+        const auto mark = [&](const AlgoChannel::Edit& edit = {}) {
+            const Output output = channel.Process(edit);
             return output.host().section<sCIspMetaDataSharedRGBProc>()->tnrAverageDone;
         };
         EXPECT_EQ(mark(), 1);
@@ -1168,6 +1168,15 @@ TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
         channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(still));
         EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(still));
         EXPECT_EQ(mark(), 0) << "and with a photograph's last pass";
+
+        EXPECT_EQ(mark(with_hue_map), 0);
+        EXPECT_EQ(mark(with_hue_map), 1);
+        const auto smaller = [](sMetaData& meta) {
+            with_hue_map(meta);
+            meta.zoom.rawDMASrcCropRect = meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+        };
+        EXPECT_EQ(mark(smaller), 0) << "and with another size, of which the hue map is made first";
+        EXPECT_TRUE(channel.Descriptor().drivers->hNoiDrv.IsCTFBypass());
     });
 }
 
