@@ -49,7 +49,7 @@ class CAFProcess {
     void PassToPartner();
     bool NewSearch(bool narrowToPhase);
     void setupSearchPositions(bool narrowToPhase = false);
-    void ConfigureCore(const PositionList& lensCurve);
+    void ConfigureCore();
     void Start();
     bool MayStart();
     bool PhaseAgrees() const;

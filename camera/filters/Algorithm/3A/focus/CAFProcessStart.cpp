@@ -223,21 +223,19 @@ void CAFProcess::setupSearchPositions(bool narrowToPhase) {
                        plan.computeNewStatsAFSearchPositions(
                            sAFSearchSteps::of(StatsConfig(), filterSet), applied.apsSensitivity);
     if (!tuned) plan.computeAFSearchPositions();
-    const PositionList lensCurve = plan.positions;
+    plan.whole = plan.positions;
     plan.Restrict(switches.rangeRestriction);
 
     const bool narrows = narrowToPhase && switches.filterBank && !plan.restricted;
-    plan.whole.count = 0;
     if (narrows && pdaf.searchPosCount > 0) {
-        plan.whole = plan.positions;
         plan.positions.Narrow(pdaf.searchPositions[0],
                               pdaf.searchPositions[pdaf.searchPosCount - 1]);
     }
     state.hinting.narrowToPhase = narrowToPhase && !narrows;
-    ConfigureCore(lensCurve);
+    ConfigureCore();
 }
 
-void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
+void CAFProcess::ConfigureCore() {
     constexpr u32 nearest_default = 126;
     const FocusHint& hint = state.hint;
     const SearchPlan& plan = state.plan;
@@ -282,7 +280,7 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
                                   .trackingSpeedSelect = wishes.focusNow.focusPixelsEnable != 0,
                                   .farMediumStep = switches.adaptiveSearch && sensed,
                                   .blurSpreadCheckOff = meta.channel != WIDE_CAM_CH},
-                                 lensCurve.span());
+                                 plan.whole.span());
         state.hinting.bestPosSelectMode = AF_SELECT_PERCENTILE;
     }
     core.PeakPredictionEnable(plan.spacing.linear);

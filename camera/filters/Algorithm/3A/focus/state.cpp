@@ -103,8 +103,11 @@ void sCAFCameraFocusState::ContinuousSet(bool on) {
 }
 
 void sCAFCameraFocusState::SearchWholeRange() {
-    const auto count = static_cast<aaa::u16>(std::exchange(plan.whole.count, 0));
-    core.SetSearchPosition(plan.whole.table.data(), count);
+    if (plan.whole.count != 0) {
+        plan.positions = plan.whole;
+        plan.Restrict(all.switches.rangeRestriction);
+        core.SetSearchPosition(plan.positions.table.data(), aaa::u16(plan.positions.count));
+    }
     hint.ResetFocusHintParams();
 }
 

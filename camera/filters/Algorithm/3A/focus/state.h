@@ -217,7 +217,7 @@ struct sCAFCameraFocusState {
     /// Who searches when this camera is asked to.
     sCAFCameraFocusState& Lead() { return Follows() ? Paired() : *this; }
     /// Before a search that the host asks for. Phase detection may have named the last one's
-    /// positions, and the hint may have seen that in other windows.
+    /// positions, the host may have set another range, and the hint may have seen other windows.
     void SearchWholeRange();
     /// Before any other search. Answers whether the camera has got positions of its own back.
     bool EndSlaveSearch();

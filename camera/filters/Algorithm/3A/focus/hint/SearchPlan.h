@@ -50,7 +50,7 @@ struct SearchPlan {
     float nearEnd = 1, farEnd = 0;
     bool restricted = false;
     PositionList positions = {.count = plainCount};
-    /// The same before phase detection has narrowed it for one search; empty if it hasn't.
+    /// The same before a range or phase detection has narrowed them; empty if they are the host's.
     PositionList whole;
 };
 

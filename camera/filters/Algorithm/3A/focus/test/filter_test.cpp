@@ -898,6 +898,19 @@ TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositio
     });
 }
 
+TEST_F(FocusFilter, ASingleSearchKeepsToTheRangeThatTheHostHasSetLast) {
+    with_station([](AFStation& it) {
+        it.write(0x0742, 1);
+        keep_sharp(it, 150);
+        it.wide.scene.Place({30});
+        for (const auto& [range, found] : {std::pair{0u, 30}, {1u, 86}}) {
+            it.write(0x0742, range);
+            it.filter->OneShot(0, true);
+            EXPECT_NEAR(it.finish(), found, 2) << range;
+        }
+    });
+}
+
 /// Between two streams its lens is parked.
 void restart_tele(AFStation& it) {
     it.filter->ChannelStop(1);
