@@ -344,7 +344,11 @@ void AEChannel::DigitalGainSet(std::size_t which, u16 gain, u16 mostAnalog) {
     gains[which] = gain;
     // The ISP did the rest of an analog gain, and now does this in its place.
     if (which == 2) gains[0] = std::min(gains[0], mostAnalog);
+    // The second exposure changes as much as the main one, and keeps an analog gain of its own.
+    EITUpdateParams& set = lock->held.set;
+    const u64 main = u64{set.analogGain} * set.digitalGain, second = u64{set.sifrAG} * set.sifrDG;
     GainsSet(gains);
+    set.sifrAG = aaa::exposure::limit16(aaa::rounded_quotient(second * set.analogGain, main));
 }
 
 void AEChannel::GainsSet(const Gains& gains) {

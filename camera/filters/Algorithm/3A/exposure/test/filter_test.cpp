@@ -615,6 +615,14 @@ TEST_F(ExposureFilter, ALockKeepsTheSecondExposureThatOnlyThePartnerHas) {
         it.Frames(8);
         EXPECT_TRUE(ae.sifrSkipRatio);
         EXPECT_EQ(ae.sifrAG, 512);
+
+        // A digital gain by hand is for both, and no frame has shown it yet.
+        const u32 before = ae.gainAnalog;
+        ASSERT_EQ(it.filter.PropertyWrite(it.ch, AE_PROPERTY_ISP_GAIN, 2048 << 16 | 512, true), 0);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        it.Frames(8);
+        EXPECT_EQ(ae.gainAnalog * ae.gainDigi, before * 512);
+        EXPECT_EQ(ae.sifrAG * ae.sifrDG, 512 * 512);
     });
 }
 
