@@ -257,13 +257,14 @@ int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
 }
 
 /// A lock is to hold it, and exposure control would learn of it only from the frames. Nor does it
-/// know the most that the sensor's amplifier can do.
+/// know the most that the sensor's amplifier can do. The ISP does the rest, until it is set itself.
 template <auto set, eAEProperty property>
 int digital_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
     const sDSCChannelInfo& chDescr = call.channel;
     sCICHwInfo hw = {};
     if (const int rc = (chDescr.hIC->*set)(chDescr.id, gain.value, true)) return rc;
-    if (const int rc = chDescr.hIC->HwInfoGet(chDescr.id, &hw, false)) return rc;
+    if (property == AE_PROPERTY_ISP_GAIN)
+        if (const int rc = chDescr.hIC->HwInfoGet(chDescr.id, &hw, false)) return rc;
     return chDescr.hAE->PropertyWrite(chDescr.id, property,
                                       u32{hw.maxAnalogGain} << 16 | gain.value, PELLUM_FOR_EVER);
 }
