@@ -86,8 +86,11 @@ bool CDSControllerBase::RunsInStep(std::size_t ch) const {
     return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
 }
 
+/// Both pairs may have been told to. Then those count whose frames are joined.
 bool CDSControllerBase::OthersRunInStep(std::size_t ch) const {
-    return pSysConfigurator->SysConfigGet()->syncChannelMask != 0 && !RunsInStep(ch);
+    const std::uint32_t all = pSysConfigurator->SysConfigGet()->syncChannelMask;
+    const std::uint32_t joined = all & groups.joined[1];
+    return all != 0 && !has_channel(joined != 0 ? joined : all, ch);
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {

@@ -870,7 +870,8 @@ TEST_F(LifeCycle, AFrontCamerasFocusLeavesTheRearPairsTogether) {
     constexpr std::uint32_t focus_together = 0x072B;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
     CameraStream first(camera, wide), other(camera, front);
-    for (const std::uint16_t ch : {wide, tele})
+    // The front camera has a step of its own, too.
+    for (const std::uint16_t ch : {front, wide, tele})
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
     ASSERT_TRUE(first.configure(0) && other.configure(0) && first.start() && other.start());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, focus_together, 1}));
