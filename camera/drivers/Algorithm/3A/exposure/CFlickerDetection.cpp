@@ -146,9 +146,13 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
     const s64 regular = std::ranges::count_if(
         found, [&](const Entry& band) { return std::abs(band.bandWidth - mean) <= 1; });
     const int tolerated = (bands > 5 ? 2 : 1) + m_nToleranceValidFlickerBandCnt;
-    return regular >= std::max(bands - tolerated, 1) && regular * mean >= size / 2
-               ? Verdict::flickers
-               : Verdict::steady;
+    // One band or two may cover less than half of a short frame. A subject that moves leaves such,
+    // too, but seldom as wide as those of the other mains.
+    const u64 linesAtOther = Frequency() == 60 ? linesAt50 : linesAt60;
+    const int width = int(rounded_quotient(u64(size) * linesAtOther, 2 * u64{lineCount}));
+    const bool isLikely = bands > 2 ? regular * mean >= size / 2 : std::abs(mean - width) <= 1;
+    return isLikely && regular >= std::max(bands - tolerated, 1) ? Verdict::flickers
+                                                                 : Verdict::steady;
 }
 
 bool CFlickerDetection::DetectFlickering(int size, u32 lineCount) {

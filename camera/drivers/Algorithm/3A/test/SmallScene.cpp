@@ -214,7 +214,7 @@ void SmallScene::FillRowSums() {
     constexpr u32 lines_a_sum = 4, sensor_lines = lines_a_sum * height / stats_height;
     const float mean = luma_of(level_[0][0]) / Flicker(0.5 * height / grid_side) * stats_width;
     u32* const sums = At<u32>(Header().RowSumOffset());
-    for (u32 i = 0; i < row_sum_lines / lines_a_sum; ++i)
+    for (u32 i = 0; i < Header().lrsHeight / lines_a_sum; ++i)
         sums[i] = u32(mean * Flicker((i + 0.5) * sensor_lines));
 }
 

@@ -195,13 +195,15 @@ TEST(Motion, FindsShiftsOfLessThanASample) {
 }
 
 TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
+    u16 measuredLines = 1408; // one of two that the sensor reads
     /// The frame, counted from 1, in which the answer changes; 0: it doesn't.
-    const auto turn = [](float mains, u32 assumed, u32 timeUs, int phase, u32 window = 0,
-                         u32 hand = 0) {
+    const auto turn = [&](float mains, u32 assumed, u32 timeUs, int phase, u32 window = 0,
+                          u32 hand = 0) {
         SmallScene scene;
         scene.mains_hz = mains;
         scene.meta.ae.exposure = timeUs * 792;
         scene.meta.ae.vFrameSize += 37 * phase;
+        scene.Header().lrsHeight = measuredLines;
         CFlickerDetection detector("flicker", nullptr, eCAEAntiFlickeringMode(assumed == 60), 7);
         detector.Config(scene.pixel_clock, scene.line_length);
         for (int frame = 1; frame <= 40; ++frame) {
@@ -235,6 +237,12 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     EXPECT_EQ(turn(50, 50, 9990, 0, 0, 20'000), 0); // which moves at the edge
     EXPECT_EQ(turn(50, 60, 8200, 0), 0);            // says nothing about 60 Hz
 
+    measuredLines = 1024; // in little more than a period
+    for (int phase = 0; phase < 12; ++phase) {
+        EXPECT_THAT(turn(50, 60, 8333, phase), testing::AllOf(testing::Ge(10), testing::Le(25)));
+        EXPECT_EQ(turn(60, 60, 8333, phase), 0);
+    }
+
     CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
     u32 rows[200] = {};
     EXPECT_EQ(detector.Process(rows, 128, {}, 50), 50u);
@@ -255,6 +263,23 @@ TEST(FlickerDetection, SteadyFramesBringTheDoubtBack) {
         frequency = detector.Process(rows, 6000, exposure, 0);
     }
     EXPECT_EQ(frequency, 50u);
+}
+
+TEST(FlickerDetection, AMovingSubjectInAShortFrameIsNoFlicker) {
+    sAEMetaData exposure = {};
+    exposure.integrationTimeUs = 8333;
+    for (const u32 width : {10, 15, 20}) {
+        CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
+        detector.Config(SmallScene::pixel_clock, SmallScene::line_length);
+        u32 frequency = 60;
+        for (u32 frame = 0; frame < 10; ++frame) {
+            u32 rows[32];
+            for (u32 row = 0; row < std::size(rows); ++row)
+                rows[row] = 1000 + 200 * (((row + 10) / width + frame) % 2);
+            frequency = detector.Process(rows, 2048, exposure, 0);
+        }
+        EXPECT_EQ(frequency, width == 15 ? 50u : 60u) << width;
+    }
 }
 
 struct HdrRatio : testing::Test {
