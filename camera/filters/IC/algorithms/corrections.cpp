@@ -32,6 +32,11 @@ std::size_t bin_defects(std::span<std::uint32_t> defects) {
     return static_cast<std::size_t>(std::unique(binned.begin(), binned.end()) - binned.begin());
 }
 
+bool has_calibrated_size(const sCameraCalibrationData& calibration,
+                         const sSensorModeConfig& config) {
+    return calibration.resX == config.width && calibration.resY == config.height;
+}
+
 bool has_calibrated_shape(const sCameraCalibrationData& calibration,
                           const sSensorModeConfig& config) {
     if (calibration.resY == 0) return false;
@@ -42,7 +47,9 @@ bool has_calibrated_shape(const sCameraCalibrationData& calibration,
 std::array<double, 2> principal_point(const sCameraCalibrationData& calibration,
                                       const sSensorModeConfig& calibrated,
                                       const sSensorModeConfig& current) {
-    const double scale = calibration.scale / calibrated.width * calibration.resX;
+    // Offsets count the array's pixels, also where a configuration bins them.
+    const int columns = calibrated.width << calibrated.binW;
+    const double scale = calibration.scale / columns * calibration.resX;
     const auto moved = [scale](double point, int from, int to, std::uint8_t binning) {
         if (scale == 0) return 0.0;
         const double factor = binning == 1 ? 0.5 : binning == 2 ? 0.25 : 1;

@@ -17,7 +17,10 @@ namespace ic {
 /// each once. Answers how many are left.
 std::size_t bin_defects(std::span<std::uint32_t> defects);
 
-/// Whether a configuration has the shape of the picture that a lens was measured with.
+/// Whether a configuration has the size, or only the shape, of the picture that a lens was measured
+/// with.
+bool has_calibrated_size(const sCameraCalibrationData& calibration,
+                         const sSensorModeConfig& config);
 bool has_calibrated_shape(const sCameraCalibrationData& calibration,
                           const sSensorModeConfig& config);
 /// In the pixels of `current`; `calibrated` is the configuration that the lens was measured with.

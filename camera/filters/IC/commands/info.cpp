@@ -177,14 +177,15 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::InfoCommands() {
             }),
         now(cmd::CameraCalibrationDataSet,
             [](IC& ic, sCameraCalibrationData calibration) {
-                for (u16 index = 0; ic.hSensor != nullptr && index < ic.hSensor->TotalConfigsGet();
-                     ++index) {
-                    if (!ic::has_calibrated_shape(calibration, *ic.hSensor->ConfigGet(index)))
-                        continue;
-                    calibration.configIndex = index;
-                    ic.cameraCalData = calibration;
-                    return ic.ComputeCameraCalData();
-                }
+                // A crop can have the whole picture's shape; a scaled picture has no mode's size.
+                for (auto* const fits : {ic::has_calibrated_size, ic::has_calibrated_shape})
+                    for (u16 index = 0;
+                         ic.hSensor != nullptr && index < ic.hSensor->TotalConfigsGet(); ++index) {
+                        if (!fits(calibration, *ic.hSensor->ConfigGet(index))) continue;
+                        calibration.configIndex = index;
+                        ic.cameraCalData = calibration;
+                        return ic.ComputeCameraCalData();
+                    }
                 IC_REFUSE("%s: Fail to match calibration config %ux%u", ic.NameGet(),
                           calibration.resX, calibration.resY);
             }),

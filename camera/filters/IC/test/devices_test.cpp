@@ -560,6 +560,30 @@ TEST_F(Capture, AFastModeWithTwoExposuresIsBackAtItsRateBehindALongOne) {
     with_camera(body, []() -> CAutoFocusDevice* { return new Lens; });
 }
 
+TEST_F(Capture, TheLensesCentreIsToldForTheModeWhateverModeItWasMeasuredIn) {
+    constexpr std::uint32_t switches_section = 0x502;
+    cameras.fit(0, chip::imx414);
+    const auto body = [&](RawCamera& camera) {
+        for (const auto section : {CISP_META_DATA_POWER, CISP_META_DATA_CALIBRATION})
+            EXPECT_EQ(camera.filter.PropertyWrite(0, switches_section, section), 0);
+        camera.Start();
+        for (sCameraCalibrationData lens : {
+                 sCameraCalibrationData{1, 0, 2000, 1000, 3552, 2440, 0}, // the whole array
+                 sCameraCalibrationData{1, 0, 1000, 500, 1776, 1220, 0},  // binned
+                 sCameraCalibrationData{1, 0, 1920, 940, 3392, 2324, 0},  // without its border
+                 sCameraCalibrationData{1, 0, 960, 470, 1696, 1162, 0},   // and scaled
+             }) {
+            SCOPED_TRACE(lens.resX);
+            EXPECT_EQ(camera.filter.CameraCalibrationDataSet(0, &lens), 0);
+            const auto frame = after(camera, 4);
+            const auto& told = *frame.block().section<sCIspMetaDataSharedCalibration>();
+            EXPECT_NEAR(std::bit_cast<double>(told.principalPoint[0].value()), 960, 0.01);
+            EXPECT_NEAR(std::bit_cast<double>(told.principalPoint[1].value()), 370, 0.01);
+        }
+    };
+    with_camera(body, []() -> CAutoFocusDevice* { return new Lens; });
+}
+
 /// In the dark the preview has no second exposure, but a burst's darker frame may.
 TEST_F(Capture, AFrameOfABurstIsMixedWithItsOwnSecondExposure) {
     constexpr std::uint32_t sifr_mode = 9;
