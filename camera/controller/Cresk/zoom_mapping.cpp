@@ -141,13 +141,16 @@ class Mapping {
 
     /// The sensor leaves out as much on either side. A stream may have to keep what it began with,
     /// but an output that has come since can show more.
+    /// Frames with a second exposure come whole: its rows follow those of the first, and the sensor
+    /// interface would cut both as one picture.
     sBTRect ReadOutCrop(const sBTRect& wanted) const {
         const sCropOption& option = ch.cropOption;
         const std::uint32_t width = ch.rawWidth, height = ch.rawHeight;
         if (option.enable && option.keepReadOutCrop && !force1x_)
             return lies_inside(wanted, ch.sensorReadOutCrop) ? ch.sensorReadOutCrop
                                                              : whole(width, height);
-        if (!option.enable || wanted.y < option.alignY) return whole(width, height);
+        if (!option.enable || ch.sifrEnabled || wanted.y < option.alignY)
+            return whole(width, height);
         const auto margin = [](std::uint32_t before, std::uint32_t size, std::uint32_t all,
                                std::uint32_t limit, std::uint32_t step) {
             return floor_to(std::min({before, all - before - size, limit}), step);

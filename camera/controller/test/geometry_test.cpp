@@ -94,6 +94,12 @@ TEST(Zoom, SensorAndDmaLeaveOutWhatNobodyShows) {
     EXPECT_EQ(numbers_of(it.croppedRectScaler[0]), (Numbers{32, 8, 2112, 1512}));
 
     EXPECT_EQ(zoomed_to(channel, 0x410).sensorReadOutCrop.height, 3024u); // less than a step
+    channel.sifrEnabled = true; // the second exposure's rows follow those of the first
+    it = zoomed_to(channel, 0x800);
+    EXPECT_EQ(numbers_of(it.sensorReadOutCrop), numbers_of(channel.sensorRect));
+    EXPECT_EQ(numbers_of(it.croppedRectScaler[0]), (Numbers{32, 756, 2112, 1512}));
+    channel.sifrEnabled = false;
+
     channel.cropOption.keepReadOutCrop = true;
     EXPECT_EQ(zoomed_to(channel, 0x800).sensorReadOutCrop.height, 3024u);
     EXPECT_EQ(zoomed_to(channel, 0x800, true).croppedRectScaler[0].width, 4224u);
