@@ -116,8 +116,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::InfoCommands() {
                 if (!IC_REQUIRE(CPowerSupply::instance != nullptr,
                                 "%s: Cannot get power supply info. Exist?\n", ic.NameGet()))
                     return;
-                *info = {
-                    input, {}, {}, CPowerSupply::instance->MeasurementsReadGet(&readings) != 0};
+                // A chip may only print them, and leave the record as it was.
+                const bool valid = CPowerSupply::instance->MeasurementsReadGet(&readings) != 0 &&
+                                   readings.words[0] != ic::none32;
+                *info = {input, {}, {}, valid};
                 for (std::size_t i = 0; info->status && i < 4; ++i) {
                     info->temperatures[i] = std::bit_cast<float>(readings.words[i]);
                     info->voltages[i] = std::bit_cast<float>(readings.words[4 + i]);

@@ -710,6 +710,16 @@ TEST_F(Capture, TheBlackLevelThatTheSensorMeasuresIsAveraged) {
     });
 }
 
+TEST_F(Capture, ASupplyThatOnlyPrintsItsReadingsGivesNoneToTheHost) {
+    with_camera([&](RawCamera& camera) {
+        sCICPowerSupplyInfo info = {};
+        said();
+        EXPECT_EQ(camera.filter.PowerSupplyInfoGet(0, &info), 0);
+        EXPECT_THAT(said(), HasSubstr("LDO_10:"));
+        EXPECT_FALSE(info.status);
+    });
+}
+
 TEST_F(Capture, ASectionOfTheEepromComesFromTheFirstBankWhereItIsSound) {
     constexpr std::uint8_t eeprom_address = 0x51, whole_eeprom = 4, serial_number = 5;
     std::array<std::uint8_t, 30> serial = {1, 2, 3, 4, 5};
