@@ -36,9 +36,10 @@ class CDistDrv : public CObject {
     /// What the sensor sends. `binned`: two pixels of its array become one.
     virtual void SetSensorSize(unsigned lens, unsigned short width, unsigned short height,
                                bool binned = false);
-    /// `shown`: how many of the sensor's columns the image has been made of; 0: all.
+    /// `shown`: the size of what the image shows, in the sensor's pixels; 0: all. Where lines are
+    /// halved the image has another shape.
     virtual void SetImageSize(unsigned lens, unsigned short width, unsigned short height,
-                              unsigned short shown = 0);
+                              sRectSize shown = {});
     virtual void UpdatePrincipalOffsetAndPFLScale(float offsetX, float offsetY, float pflScale,
                                                   unsigned short cfgID);
     /// Each may be null. Without `gravity` it is the motion service's.
@@ -75,8 +76,7 @@ class CDistDrv : public CObject {
     enum : unsigned { SRC, DST, LENSES };
     struct Lens {
         std::optional<LensModel> model;
-        sRectSize sensor = {}, image = {};
-        std::uint32_t shown = 0;
+        sRectSize sensor = {}, image = {}, shown = {};
         float pixSizeMM = 0; ///< of the array
         float binning = 1;   ///< pixels of the array in a row that make one of the sensor's picture
         std::int32_t apsPFL = 0;

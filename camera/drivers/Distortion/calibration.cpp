@@ -154,14 +154,16 @@ void CDistDrv::SetSensorSize(unsigned lens, unsigned short width, unsigned short
 }
 
 void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short height,
-                            unsigned short shown) {
+                            sRectSize shown) {
     if (!IsLens(lens, __func__) || width == 0 || height == 0) return;
     Lens& own = lenses_[lens];
     const bool resized = own.image.width != width || own.image.height != height;
-    if (resized || own.shown != shown) own.maxRadius = 0;
+    const bool changed =
+        resized || own.shown.width != shown.width || own.shown.height != shown.height;
+    if (changed) own.maxRadius = 0;
     own.image = {width, height};
     own.shown = shown;
-    if (lens == SRC && resized) UpdateOutputSize(0);
+    if (lens == SRC && changed) UpdateOutputSize(0);
     if (lens == DST && resized) {
         const float half = std::hypot(static_cast<float>(width), static_cast<float>(height)) / 2;
         if (const float step = gdc_step(half); step != 0)
@@ -171,7 +173,7 @@ void CDistDrv::SetImageSize(unsigned lens, unsigned short width, unsigned short 
         lenses_[SRC].maxRadius = 0; // its table has the same steps
     }
     if (own.sensor.width == 0) return;
-    const std::uint32_t columns = shown != 0 ? shown : own.sensor.width;
+    const std::uint32_t columns = shown.width != 0 ? shown.width : own.sensor.width;
     params_[lens].scale = static_cast<float>(columns) / static_cast<float>(width);
     if (!IsReady() || own.maxRadius != 0) return;
     GetGDCMemTable(own.table.data(), lens, own.apsPFL, &own.maxRadius, false);
@@ -200,11 +202,11 @@ CDistDrv::Windows CDistDrv::BoardWindows(bool wide) const {
 
 /// By the calibration, if it says, and else by the board.
 void CDistDrv::UpdateOutputSize(float aspect) {
-    const sRectSize& image = lenses_[SRC].image;
+    const Lens& src = lenses_[SRC];
+    const sRectSize& view = src.shown.width != 0 ? src.shown : src.image;
     if (aspect <= 0)
-        aspect = image.width != 0
-                     ? static_cast<float>(image.width) / static_cast<float>(image.height)
-                     : 1.333f;
+        aspect = view.width != 0 ? static_cast<float>(view.width) / static_cast<float>(view.height)
+                                 : 1.333f;
     const bool wide = aspect > 1.4f;
     const std::size_t set = lensPair == LENS_PAIR_PROJECTED;
     const auto calibrated = [&](unsigned lens) {
@@ -216,7 +218,7 @@ void CDistDrv::UpdateOutputSize(float aspect) {
     const auto is_window = [](const sRectSize& it) { return it.width > 1 && it.height > 1; };
     if (lenses_[SRC].model && lenses_[DST].model && is_window(own.dst) && is_window(own.src))
         windows = own;
-    else if (image.width != 0)
+    else if (view.width != 0)
         windows = BoardWindows(wide);
 }
 

@@ -178,12 +178,11 @@ TEST_F(Distortion, ATableIsNewOnceForEachImageSizeAndZoom) {
         const sExtBaseCalData placed = standing_at({});
         Pair pair(&placed);
         sDistortion now;
-        for (const auto& [height, shown, is_new, scale] : {std::tuple{1080, 0, true, 2.8f},
+        for (const auto& [height, shown, is_new, scale] : {std::tuple{1080, 0u, true, 2.8f},
                                                            {1080, 0, false, 2.8f},
                                                            {810, 0, true, 2.8f},
                                                            {810, 2016, true, 1.4f}}) { // zoomed
-            pair.SetImageSize(1, 1440, static_cast<unsigned short>(height),
-                              static_cast<unsigned short>(shown));
+            pair.SetImageSize(1, 1440, static_cast<unsigned short>(height), {shown, 3024});
             EXPECT_EQ(pair.NewStaticGDCTable(1), is_new) << height;
             EXPECT_EQ(pair.table(), 0);
             pair.StaticGDCTableDone(1);
@@ -195,6 +194,21 @@ TEST_F(Distortion, ATableIsNewOnceForEachImageSizeAndZoom) {
         EXPECT_FLOAT_EQ(now.scale, 2.8f) << "the tele picture isn't zoomed";
         EXPECT_FALSE(pair.NewStaticGDCTable(1));
         EXPECT_EQ(pair.GetDistortionParams(3, &now), 1);
+    });
+}
+
+TEST_F(Distortion, HalvedLinesShowTheWholeView) {
+    run([] {
+        const sExtBaseCalData placed = standing_at({});
+        Pair pair(&placed);
+        pair.SetSensorSize(0, 4224, 2376);
+        for (const std::uint32_t columns : {4224, 3168}) {
+            pair.SetImageSize(0, 2112, 2376, {columns, 2376});
+            pair.window();
+            sDistortion now;
+            EXPECT_EQ(pair.GetDistortionParams(0, &now), 0);
+            EXPECT_EQ(now.crop.width, columns);
+        }
     });
 }
 

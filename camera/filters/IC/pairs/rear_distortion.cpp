@@ -91,7 +91,7 @@ void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
         const auto& [crop, size] = camera.zoom.windows.fes;
         hDist->SetImageSize(LensOf(ch), static_cast<ic::u16>(size.width),
                             static_cast<ic::u16>(size.height),
-                            static_cast<ic::u16>(crop.width << camera.HalvesLines()));
+                            {crop.width << camera.HalvesLines(), crop.height});
         crops[ch] = camera.zoom.windows.outputCrop[0];
         sApsPositionSample lens = {};
         if (CLensService::instance != nullptr)
