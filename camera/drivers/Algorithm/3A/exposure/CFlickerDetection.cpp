@@ -146,11 +146,14 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
     const s64 regular = std::ranges::count_if(
         found, [&](const Entry& band) { return std::abs(band.bandWidth - mean) <= 1; });
     const int tolerated = (bands > 5 ? 2 : 1) + m_nToleranceValidFlickerBandCnt;
-    // One band or two may cover less than half of a short frame. A subject that moves leaves such,
-    // too, but seldom as wide as those of the other mains.
+    // Bands cover half of the frame, unless a short one has room for one only. A subject that moves
+    // leaves one or two bands, too, but seldom as wide as those of the other mains.
+    const bool isShort = 3 * u64{lineCount} < 4 * linesAt50;
+    const bool coverEnough = regular * mean >= size / 2;
     const u64 linesAtOther = Frequency() == 60 ? linesAt50 : linesAt60;
     const int width = int(rounded_quotient(u64(size) * linesAtOther, 2 * u64{lineCount}));
-    const bool isLikely = bands > 2 ? regular * mean >= size / 2 : std::abs(mean - width) <= 1;
+    const bool isLikely =
+        bands > 2 ? coverEnough : (coverEnough || isShort) && std::abs(mean - width) <= 1;
     return isLikely && regular >= std::max(bands - tolerated, 1) ? Verdict::flickers
                                                                  : Verdict::steady;
 }

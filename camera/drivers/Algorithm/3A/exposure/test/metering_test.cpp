@@ -265,21 +265,25 @@ TEST(FlickerDetection, SteadyFramesBringTheDoubtBack) {
     EXPECT_EQ(frequency, 50u);
 }
 
-TEST(FlickerDetection, AMovingSubjectInAShortFrameIsNoFlicker) {
+TEST(FlickerDetection, AMovingSubjectIsNoFlicker) {
     sAEMetaData exposure = {};
     exposure.integrationTimeUs = 8333;
-    for (const u32 width : {10, 15, 20}) {
+    const auto found = [&](u32 lineCount, u32 width) {
         CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
         detector.Config(SmallScene::pixel_clock, SmallScene::line_length);
         u32 frequency = 60;
         for (u32 frame = 0; frame < 10; ++frame) {
             u32 rows[32];
             for (u32 row = 0; row < std::size(rows); ++row)
-                rows[row] = 1000 + 200 * (((row + 10) / width + frame) % 2);
-            frequency = detector.Process(rows, 2048, exposure, 0);
+                rows[row] = 1000 + 200 * (((row + 11) / width + frame) % 2);
+            frequency = detector.Process(rows, lineCount, exposure, 0);
         }
-        EXPECT_EQ(frequency, width == 15 ? 50u : 60u) << width;
-    }
+        return frequency;
+    };
+    EXPECT_EQ(found(2048, 10), 60u);
+    EXPECT_EQ(found(2048, 15), 50u); // as wide as a band of the lamps
+    EXPECT_EQ(found(2048, 20), 60u);
+    EXPECT_EQ(found(2816, 11), 60u); // where the lamps have more than one
 }
 
 struct HdrRatio : testing::Test {
