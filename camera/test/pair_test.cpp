@@ -807,12 +807,12 @@ TEST_F(WholePair, PhotographsTogetherWhenItIsToldSoBehindTheFrontCameras) {
     constexpr std::uint32_t sensor_leads = 4;
     ASSERT_TRUE(step(front, sensor_leads) && it.snapshot());
     EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
-    // Also when it leaves a step of its own that it has had since before theirs.
-    for (const bool stops : {false, true}) {
-        ASSERT_TRUE(step(front, 2) && step(wide, 1) && step(tele, 1) &&
+    // Also when it leaves a step of its own, whoever was told last.
+    for (const auto& [last, stops] : {std::pair(tele, false), {front, false}, {front, true}}) {
+        ASSERT_TRUE(step(front, 2) && step(wide, 1) && step(tele, 1) && step(last, 1) &&
                     (stops ? bool(camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << front}))
                            : step(front, 0)));
-        EXPECT_TRUE(it.pass(5) && it.snapshot()) << stops;
+        EXPECT_TRUE(it.pass(5) && it.snapshot()) << last << stops;
     }
     EXPECT_TRUE(it.stop());
 }

@@ -34,8 +34,9 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {
     const bool group = dest.group || (msSyncActive && groupOneShotAF);
-    // All cameras share the switch: one beside a pair in step mustn't take that pair's focus apart.
-    if (!group && OthersRunInStep(dest.channel)) return 0;
+    // All cameras share the switch: a front one mustn't take the rear pair's focus apart.
+    const bool rearPair = RunsInStep(WIDE_CAM_CH) || RunsInStep(TELE_CAM_CH);
+    if (!group && rearPair && !camera::is_rear(dest.channel)) return 0;
     return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, AF_PROPERTY_MULTI_CAMERA,
                                                         group, PELLUM_FOR_EVER);
 }

@@ -86,11 +86,8 @@ bool CDSControllerBase::RunsInStep(std::size_t ch) const {
     return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
 }
 
-/// Both pairs may have been told to. Then those count whose frames are joined.
 bool CDSControllerBase::OthersRunInStep(std::size_t ch) const {
-    const std::uint32_t all = pSysConfigurator->SysConfigGet()->syncChannelMask;
-    const std::uint32_t joined = all & groups.joined[1];
-    return all != 0 && !has_channel(joined != 0 ? joined : all, ch);
+    return pSysConfigurator->SysConfigGet()->syncChannelMask != 0 && !RunsInStep(ch);
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
@@ -122,15 +119,20 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
     const std::size_t ch = chDescr.id;
     std::uint32_t& synchronised = pSysConfigurator->SysConfigGet()->syncChannelMask;
     const bool othersStay = OthersRunInStep(ch);
-    synchronised &= ~(1u << ch);
-    // Nobody would take a camera out of step that was never set up.
-    for (const Channel& it : Channels())
-        if (!it.IsSetUp()) synchronised &= ~(1u << it.id);
+    // Nobody would take a partner out of step that was never set up.
+    synchronised &= ~(channelInfo[ch ^ 1].IsSetUp() ? 1u << ch : camera::pair_of(ch));
     chDescr.hIC->PropertyWrite(ch, camera::property::sync, 2);
     chDescr.hIC->PropertyWrite(ch, camera::property::sensor_sync, 0);
     CSystemConfigurator::MasterChannelSet(ch, none);
     CSystemConfigurator::Master3AChannelSet(ch, none);
     const int rc = chDescr.hLTM->MSControlEnable(false);
+    // Both pairs may have been told to run in step. The rear one goes on without the front one, but
+    // not the other way round: a rear camera's orders would go to the one that has left.
+    const std::uint32_t rear = synchronised & ~camera::front_cameras;
+    if (!camera::is_rear(ch) && std::popcount(rear) == 2) {
+        const bool joined = groups.bMultiCamSession || groups.joined[1] == rear;
+        return joined ? rc : rc | MasterSlaveControlSet(rear, rear);
+    }
     if (othersStay) return rc;
     msSyncActive = false;
     return groups.bMultiCamSession ? rc : rc | StepEnd();

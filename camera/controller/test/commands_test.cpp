@@ -564,6 +564,12 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     EXPECT_EQ(read(focus_together), 1u);
     ASSERT_EQ(send(0x0138, words({1})).status, done);
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "0");
+
+    // That ends when it leaves, also beside a front pair in step.
+    ASSERT_TRUE(camera.start(1 << front) &&
+                camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = 1}) &&
+                camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << wide}));
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }
 
 TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {

@@ -864,6 +864,11 @@ TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasLeft) {
         EXPECT_EQ(CSystemConfigurator::Instance()->SysConfigGet()->syncChannelMask, 0u)
             << &end - ends;
     }
+    ASSERT_TRUE(camera.start(1 << wide | 1 << front) &&
+                camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 1}) &&
+                camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = 0}));
+    EXPECT_EQ(CSystemConfigurator::Instance()->SysConfigGet()->syncChannelMask, 0b11u)
+        << "its own partner may still come";
 }
 
 TEST_F(LifeCycle, AFrontCamerasFocusLeavesTheRearPairsTogether) {
@@ -874,11 +879,15 @@ TEST_F(LifeCycle, AFrontCamerasFocusLeavesTheRearPairsTogether) {
     for (const std::uint16_t ch : {front, wide, tele})
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
     ASSERT_TRUE(first.configure(0) && other.configure(0) && first.start() && other.start());
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, focus_together, 1}));
-    for (const std::uint16_t ch : {front, wide}) {
-        EXPECT_TRUE(camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(ch, {.position = 100}));
-        EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {{}, focus_together})->value,
-                  ch == front);
+    for (const std::uint16_t last : {tele, front}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(last, {.value = 1}));
+        for (const std::uint16_t ch : {front, wide}) {
+            EXPECT_TRUE(camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, focus_together, 1}) &&
+                        camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(ch, {.position = 100}));
+            EXPECT_EQ(camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {{}, focus_together})->value,
+                      ch == front)
+                << last << ch;
+        }
     }
 }
 
