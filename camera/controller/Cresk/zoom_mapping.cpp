@@ -32,10 +32,14 @@ class Mapping {
         : ch(chDescr), limits_(limits), force1x_(force1x), perOutput_(perOutput) {
         if (force1x && ch.cropOption.keepReadOutCrop) zoom.fill(zoom_1x);
         FactorsShare(zoom);
+        if (zoom == ZoomFactors{zoom_1x, zoom_1x, zoom_1x}) {
+            stills_[0] = {ch.fes.bUnionOut2Crop, ch.croppedRectScaler[IMAGE_BE_OUTPUT_STILL]};
+            stills_[1] = {ch.fes.bUnionAuxCrop, ch.auxCrop};
+        }
         if (ch.fes.bFESCropFirst)
             FrontEndFirst();
         else
-            ScalersFirst(zoom == ZoomFactors{zoom_1x, zoom_1x, zoom_1x});
+            ScalersFirst();
 
         const sBTRect scaled = whole(result.fesOutput.width, result.fesOutput.height);
         for (sBTRect& crop : result.croppedRectScaler)
@@ -85,15 +89,15 @@ class Mapping {
     }
 
     /// The front end doesn't scale; only what no output shows is left out before it.
-    void ScalersFirst(bool unzoomed) {
+    void ScalersFirst() {
         const sBTRect frame = ch.FrontEndFrame();
         ComputeBESZoomParam(size_of(frame));
         const std::pair<bool, sBTRect> shown[] = {
             {ch.fes.bFESZoomOut0, result.croppedRectScaler[0]},
             {ch.fes.bFESZoomOut1, result.croppedRectScaler[1]},
             {ch.fes.bFESZoomYcc, ch.yccCrop},
-            {ch.fes.bUnionOut2Crop && unzoomed, ch.croppedRectScaler[IMAGE_BE_OUTPUT_STILL]},
-            {ch.fes.bUnionAuxCrop && unzoomed, ch.auxCrop},
+            stills_[0],
+            stills_[1],
         };
         sBTRect all = union_of(shown).value_or(frame);
         all = centred_in(all, larger_of(size_of(all), least_read_out));
@@ -140,10 +144,13 @@ class Mapping {
     }
 
     /// The sensor leaves out as much on either side. A stream may have to keep what it began with,
-    /// but an output that has come since can show more.
+    /// but an output that has come since can show more. Stills don't pass the front-end scaler, so
+    /// they can show what its crop leaves out.
     /// Frames with a second exposure come whole: its rows follow those of the first, and the sensor
     /// interface would cut both as one picture.
-    sBTRect ReadOutCrop(const sBTRect& wanted) const {
+    sBTRect ReadOutCrop(const sBTRect& scaled) const {
+        const std::pair<bool, sBTRect> shown[] = {{true, scaled}, stills_[0], stills_[1]};
+        const sBTRect wanted = union_of(shown).value_or(scaled);
         const sCropOption& option = ch.cropOption;
         const std::uint32_t width = ch.rawWidth, height = ch.rawHeight;
         if (option.enable && option.keepReadOutCrop && !force1x_)
@@ -173,6 +180,7 @@ class Mapping {
     const ZoomLimits& limits_;
     const bool force1x_, perOutput_;
     Zoom2D fes_ = {}, scaler_[2] = {};
+    std::pair<bool, sBTRect> stills_[2] = {}; ///< whether they count, and their crops
 };
 
 } // namespace

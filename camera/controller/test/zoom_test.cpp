@@ -683,6 +683,7 @@ TEST_F(ZoomOfAnImx514, CountsWhenTheCameraWakesOrStarts) {
 
 TEST_F(ZoomOfAnImx514, LeavesOutNoRowsThatAPhotographShows) {
     constexpr sCIspRect all = {0, 0, 3136, 2352}, middle = {0, 294, 3136, 1764};
+    sCIspRect preview = middle;
     std::uint32_t rows = 0;
     stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
         const HostBlock block(it.metadata.data(), it.metadata.size());
@@ -699,7 +700,7 @@ TEST_F(ZoomOfAnImx514, LeavesOutNoRowsThatAPhotographShows) {
     const auto check = [&](auto photograph_set) {
         for (const bool streams : {true, false}) {
             ASSERT_TRUE(rest() && photograph_set(middle) &&
-                        camera.ask<CISP_CMD_CH_CROP_SET>(tele, {.value = middle}) && stream_on());
+                        camera.ask<CISP_CMD_CH_CROP_SET>(tele, {.value = preview}) && stream_on());
             EXPECT_LT(rows, all.height);
             ASSERT_TRUE(streams ? photograph_set(all) && stream.wait_for_pictures(3)
                                 : rest() && photograph_set(all) && stream_on());
@@ -707,6 +708,13 @@ TEST_F(ZoomOfAnImx514, LeavesOutNoRowsThatAPhotographShows) {
         }
         ASSERT_TRUE(photograph_set(middle));
     };
+    check(scaled);
+    check(unscaled);
+    // The front end leaves out as much, but only of the preview.
+    preview = {0, 0, 1792, 1008};
+    ASSERT_TRUE(
+        rest() && camera.ask<CISP_CMD_CH_FES_CROP_SET>(tele, {.value = middle}) &&
+        camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(tele, {{}, preview.width, preview.height}));
     check(scaled);
     check(unscaled);
     EXPECT_TRUE(stream.stop());
