@@ -105,7 +105,8 @@ std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const 
 // --- masters and slaves --------------------------------------------------------------------------
 
 bool CDSControllerBase::UseWideAsStats3AMaster() const {
-    return msSyncActive && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+    return msSyncActive && RunsInStep(WIDE_CAM_CH) &&
+           pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
            pSysConfigurator->StatsMasterGet() == WIDE_CAM_CH;
 }
 
@@ -127,7 +128,7 @@ int CDSControllerBase::StepLeave(const Channel& chDescr) {
     CSystemConfigurator::Master3AChannelSet(ch, none);
     const int rc = chDescr.hLTM->MSControlEnable(false);
     // Both pairs may have been told to run in step. The rear one goes on without the front one, but
-    // not the other way round: a rear camera's orders would go to the one that has left.
+    // not the other way round: orders for the rear group would go on to the one that has left.
     const std::uint32_t rear = synchronised & ~camera::front_cameras;
     if (!camera::is_rear(ch) && std::popcount(rear) == 2) {
         const bool joined = groups.bMultiCamSession || groups.joined[1] == rear;

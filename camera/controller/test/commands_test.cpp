@@ -565,10 +565,14 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     ASSERT_EQ(send(0x0138, words({1})).status, done);
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "0");
 
-    // That ends when it leaves, also beside a front pair in step.
-    ASSERT_TRUE(camera.start(1 << front) &&
-                camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = 1}) &&
+    // That ends when it leaves, whether a front pair is in step before or after.
+    const auto front_in_step = [&] {
+        return bool(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = 1}));
+    };
+    ASSERT_TRUE(camera.start(1 << front) && front_in_step() &&
                 camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << wide}));
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
+    ASSERT_TRUE(front_in_step());
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }
 
