@@ -107,7 +107,7 @@ class CImageSensorIMX343 : public CImageSensorSifr {
     int Start() override;
     unsigned short DefaultHsOutputLevel() const override { return BoardHsOutputLevel(1); }
     void PseudoRandomPatternPrepare() override { Send({{0x05D4, 0x0F}}); }
-    bool LongPatternPrepare() override;
+    bool TakesLongPatternAtRest() const override { return true; }
     void FocusCalibrationDump() override;
     void OisCalDataLoadFromNVM() override;
 

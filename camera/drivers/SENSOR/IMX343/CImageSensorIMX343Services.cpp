@@ -35,11 +35,6 @@ unsigned int CImageSensorIMX343::PixFreqGet(unsigned long index) {
     return 2 * ModesAt(index).modes[currentConfig_].pixClk;
 }
 
-bool CImageSensorIMX343::LongPatternPrepare() {
-    CLogger::Print("PN31 selected.\n");
-    return true;
-}
-
 // --- the flash output ----------------------------------------------------------------------------
 
 namespace {

@@ -291,7 +291,8 @@ int CImageSensorLinked::TestPatternSet(unsigned int index, bool enable) {
     if (!enable) {
         const int result = Send({imx::test_pattern(0)});
         if (testPattern_ < pn31) return result;
-        if (isStreaming_) LinkPatternStop();
+        // One that was taken at rest would be sent in place of the next stream's pictures.
+        if (isStreaming_ || (testPattern_ == pn31 && TakesLongPatternAtRest())) LinkPatternStop();
         testPattern_ = index;
         return result;
     }
@@ -336,7 +337,7 @@ void CImageSensorLinked::LinkPatternStart(const char* name, bool pseudoRandom) {
 void CImageSensorLinked::LinkPatternStop() {
     if (testPattern_ == pn31) {
         CLogger::Print("PN31 deselected.\n");
-        Send({imx::pause(300)});
+        if (isStreaming_) Send({imx::pause(300)});
         Send(pn31_writes(false));
         return;
     }
@@ -351,12 +352,14 @@ void CImageSensorLinked::LinkPatternStop() {
         Send({imx::pause(settling), {0xA544 + 0x10 * lane, 0}});
 }
 
+/// False: not now.
 bool CImageSensorLinked::LongPatternPrepare() {
-    if (!isStreaming_) {
+    const bool atRest = TakesLongPatternAtRest();
+    if (!isStreaming_ && !atRest) {
         CLogger::Print("PN31 Test Pattern not available unless streaming started.\n");
         return false;
     }
     CLogger::Print("PN31 selected.\n");
-    Send({imx::pause(300)});
+    if (!atRest) Send({imx::pause(300)});
     return true;
 }

@@ -117,8 +117,7 @@ class CImageSensorLinked : public CImageSensorFamily {
     virtual bool IsFollower() const = 0;
     virtual unsigned short DefaultHsOutputLevel() const = 0;
     virtual void PseudoRandomPatternPrepare() {}
-    /// False: not now.
-    virtual bool LongPatternPrepare();
+    virtual bool TakesLongPatternAtRest() const { return false; }
     virtual void FocusCalibrationDump() = 0;
     virtual void OisCalDataLoadFromNVM() = 0;
 
@@ -211,6 +210,7 @@ class CImageSensorLinked : public CImageSensorFamily {
   private:
     void LinkPatternStart(const char* name, bool pseudoRandom);
     void LinkPatternStop();
+    bool LongPatternPrepare();
 
     HeapArray<sOisCalData> pOisCalData_{1, "pOisCalData"};
     HeapArray<sApsCalData> pApsCalData_{1, "pApsCalData"};

@@ -131,15 +131,23 @@ TEST_F(SensorServices, TheLinkIsAsBeforeBehindItsPattern) {
 }
 
 TEST_F(SensorServices, AStreamBeginsWithTheLastPatternChosen) {
+    struct {
+        const chip::SensorChip& kind;
+        unsigned ofLink;
+        std::uint16_t itsRegister;
+    } const cases[] = {{chip::imx414, 7, 0x099C}, {chip::imx343, 6, 0xB910}};
     with_bus([&] {
-        attach(chip::imx414);
-        sensor->ConfigSet(0);
-        sensor->TestPatternSet(7, true);
-        sensor->TestPatternSet(0, true);
-        sensor->FullLinkTraining();
-        sensor->StreamingStart();
-        EXPECT_EQ(reg(0x0600, 2), 2u);
-        EXPECT_EQ(reg(0x099C), 0u) << "the link's own pattern";
+        for (const auto& [kind, ofLink, itsRegister] : cases) {
+            SCOPED_TRACE(kind.name);
+            attach(kind);
+            sensor->ConfigSet(0);
+            sensor->TestPatternSet(ofLink, true);
+            sensor->TestPatternSet(0, true);
+            sensor->FullLinkTraining();
+            sensor->StreamingStart();
+            EXPECT_EQ(reg(0x0600, 2), 2u);
+            EXPECT_EQ(reg(itsRegister), 0u);
+        }
     });
 }
 
