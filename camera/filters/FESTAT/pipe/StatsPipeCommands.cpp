@@ -390,19 +390,23 @@ void StatsPipe::AFWindowSwitch(int window, bool enable) {
     bracket_.saved.enable[window] = enable;
 }
 
+// Each frame places these two windows anew. They are kept as the host has given them: what the
+// engine has is cut to the crop of the moment.
+
 void StatsPipe::AF4FDWindowSet(u16 window, u16 scale) {
     if (window != FE_STATS_NO_WINDOW) check_focus_window(window);
     AFWindowsProgram(bracket_.saved); // another may have followed until now
     face_.window = window;
     face_.scale = scale;
-    if (window != FE_STATS_NO_WINDOW) face_.focus = face_.focusDefault = AFWindowRead(window);
+    if (window != FE_STATS_NO_WINDOW)
+        face_.focus = face_.focusDefault = bracket_.saved.window[window];
 }
 
 void StatsPipe::AFFloatingWindowSet(u16 windows) {
     AFWindowsProgram(bracket_.saved); // another may have floated until now, or a bracket moved it
     floatingWindow_ =
         windows != 0 ? static_cast<u16>(std::countr_zero(windows)) : FE_STATS_NO_WINDOW;
-    if (windows != 0) floatingRect_ = AFWindowRead(floatingWindow_);
+    if (windows != 0) floatingRect_ = bracket_.saved.window[floatingWindow_];
 }
 
 // --- stages --------------------------------------------------------------------------------------

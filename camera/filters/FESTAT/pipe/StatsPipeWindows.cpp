@@ -70,10 +70,10 @@ void StatsPipe::UpdateAFWindow(int id, const sBTRect& rect) {
     }
     if (id == face_.window) {
         const bool faceless = festat::same(face_.focus, face_.focusDefault);
-        face_.focusDefault = AFWindowRead(id);
+        face_.focusDefault = rect;
         if (faceless) face_.focus = face_.focusDefault;
     }
-    if (id == floatingWindow_) floatingRect_ = has_area(rect) ? AFWindowRead(id) : sBTRect{};
+    if (id == floatingWindow_) floatingRect_ = rect;
 }
 
 /// A tap has all sixteen windows, in four rows. Without a first one the last is all there is.

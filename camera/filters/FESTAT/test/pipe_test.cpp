@@ -44,6 +44,7 @@ struct RecordingEngine final : StatsEngine {
 
 struct StatisticsPipe : Statistics {
     static constexpr std::int16_t unit[9] = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096};
+    static constexpr sBTRect whole = {0, 0, 4000, 3000}, zoomed = {0, 752, 4000, 1520};
 
     void with_pipe(const std::function<void(StatsPipe&, RecordingEngine&, sMetaData&)>& body) {
         with_meter([&](Meter& meter) {
@@ -151,9 +152,12 @@ TEST_F(StatisticsPipe, ABracketBorrowsTheWindowsAndAFloatingOneIsOnWhenItHasAPla
         }
         EXPECT_THAT(seen, testing::ElementsAre(400, 1200, 1200, 400, 400));
 
-        run(festat_command::AFFloatingWindowSet, std::uint16_t{1 << floating});
-        it.WindowsProcess(meta, {});
-        EXPECT_EQ(start_of(floating), -1) << "it has no place yet";
+        for (const sBTRect& crop : {zoomed, whole}) {
+            it.DecimationProcess(meta, crop);
+            run(festat_command::AFFloatingWindowSet, std::uint16_t{1 << floating});
+            it.WindowsProcess(meta, {});
+            EXPECT_EQ(start_of(floating), -1) << "it has no place yet";
+        }
         run(festat_command::AFWindowSet, floating, sBTRect{800, 400, 400, 400});
         it.WindowsProcess(meta, {});
         EXPECT_EQ(start_of(floating), 800);
@@ -167,6 +171,34 @@ TEST_F(StatisticsPipe, ABracketBorrowsTheWindowsAndAFloatingOneIsOnWhenItHasAPla
         run(festat_command::AFFloatingWindowSet, std::uint16_t{0});
         it.WindowsProcess(meta, {});
         EXPECT_EQ(start_of(floating), -1) << "the host has never switched it on";
+    });
+}
+
+TEST_F(StatisticsPipe, WindowsThatMoveAreWholeBehindTheZoomInWhichTheyWereSet) {
+    with_pipe([&](StatsPipe& it, RecordingEngine& engine, sMetaData& meta) {
+        constexpr int face = 3, floating = 5;
+        const std::function<void()> choose = [&] {
+            run(festat_command::AF4FDWindowSet, std::uint16_t{face}, std::uint16_t{0x1000});
+            run(festat_command::AFFloatingWindowSet, std::uint16_t{1 << floating});
+        };
+        const std::function<void()> place = [&] {
+            for (const int id : {face, floating})
+                run(festat_command::AFWindowSet, id, sBTRect{200, 148, 3600, 2720});
+        };
+        choose();
+        for (const auto& set : {place, choose}) {
+            it.DecimationProcess(meta, zoomed);
+            set();
+            for (const sBTRect& crop : {zoomed, whole}) {
+                it.DecimationProcess(meta, crop);
+                it.WindowsProcess(meta, {});
+            }
+            for (const int id : {face, floating}) {
+                sBTRect rect;
+                engine.AFWindowGet(id, &rect);
+                EXPECT_EQ(rect.height, 2720u) << id;
+            }
+        }
     });
 }
 
