@@ -89,7 +89,7 @@ bool CPDEProc::AllocateWorkspace() {
 }
 
 void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutputConfig& config) {
-    enum : std::uint32_t { dx, dy, gms, normalised, depth };
+    enum : std::uint32_t { dx, dy, gms, normalised, depth, of_front_pair };
     const bool projector = head.channel == IR_CAM_CH;
     if (!projector && head.channel > TELE_CAM_CH)
         return CAMERA_REFUSE("%s: channel %d has no depth of its own", NameGet(),
@@ -102,8 +102,8 @@ void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutput
     const bool ctm = (config.options & DepthRequest::CTM) != 0;
     if (config.type == normalised || config.type == depth || (config.type <= dy && ctm))
         request = {true, config.width, config.height, config.options, true};
-    else if (!projector && config.type <= dy && !request.hasMap) // has the pictures' shape, too
-        request.width = config.width, request.height = config.height;
+    else if (!request.hasMap && (projector ? config.type == of_front_pair : config.type <= dy))
+        request.width = config.width, request.height = config.height; // has the maps' shape, too
     if (projector) requests[CPDEPROC_UC_FRONT_STEREO] = request;
     PELLUM_MESSAGE(debugLevel_,
                    "Got PDEOutputConfig: Type:%d Width:%d Height:%d Options:%d, ch %zu",

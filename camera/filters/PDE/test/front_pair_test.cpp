@@ -139,6 +139,19 @@ TEST_F(FrontPair, WithoutASecondMapTheColourFrameIsntLookedAt) {
     });
 }
 
+TEST_F(FrontPair, TheSecondMapComesAlsoToAHostThatOnlyWantsDisparitiesBesideIt) {
+    constexpr std::uint32_t disparities = 0, second_map = 5;
+    pairing([&] {
+        filter->requests = {};
+        for (const std::uint32_t output : {second_map, disparities})
+            EXPECT_EQ(filter->OutputConfig(infrared, {output, 480, 512, 0}), 0);
+        infrared_frame();
+        sent(*to_sink);
+        color_frame();
+        EXPECT_THAT(sent(*to_sink), SizeIs(1));
+    });
+}
+
 TEST_F(FrontPair, AWarmerProjectorIsCalibratedAnewAlsoAfterAFaceWasLookedFor) {
     chip::RpcServer server{host};
     int calls = 0;
