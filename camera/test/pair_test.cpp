@@ -285,6 +285,24 @@ TEST_F(WholePair, DepthComesWhileTheTeleCameraLeadsAndHoldsNothingBackWhoeverDoe
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, DepthOfOneCameraAloneHoldsNoPreviewBack) {
+    it.before_start = [this](std::uint16_t ch) {
+        return bool{camera.ask<CISP_CMD_CH_PDE_OUTPUT_CONFIG>(
+            ch, {.output = 3, .width = 640, .height = 480, .stride = 1280})};
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(6));
+    for (const std::uint16_t ch : {tele, wide}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 1}));
+        previews(tele).clear();
+        EXPECT_TRUE(it.pass(12)) << ch;
+        for (const Shot& shot : previews(tele))
+            EXPECT_LT(shot.delay, 40) << ch << " " << shot.frame;
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_PDE_OUTPUT_ENABLE>(ch, {.first = 0}));
+    }
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, DepthComparesTheSameViewAlsoWhenTheZoomWasSetBeforeTheStart) {
     using Report = sCIspMetaDataSharedOpticalCenter;
     constexpr std::uint32_t of_depths_input = 0x140F;

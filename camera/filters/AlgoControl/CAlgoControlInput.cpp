@@ -214,6 +214,13 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     const std::size_t waiting = d.queue[INPUT_FRAME]->Size();
     if (!is_synchronised(meta) || !shared.bMSControlActive) {
         if (d.channel != TELE_CAM_CH || ahead.Size() == 0) return true;
+        // Its own preview ahead leaves beside the wide camera's. Where depth is on for one of them
+        // alone, that one has left already, or is what waits: nothing would ever end the wait.
+        const Descr& partner = chDescr[WIDE_CAM_CH];
+        const bool partnerComes =
+            partner.held[false] != nullptr || partner.queue[INPUT_FRAME]->Size() != 0;
+        const bool ownAhead = ahead.PeekByIndex(0)->entry.buffRef.command == d.channel;
+        if (!still && !(ownAhead && partnerComes)) return true;
         PELLUM_ALGO(level_for(still, shared), " pOutgoingQ->Size() %zu", ahead.Size());
         return false;
     }

@@ -1385,19 +1385,30 @@ TEST_F(AlgoFrames, APairGoesOnWhicheverOfItHasDepth) {
                                                         std::make_unique<AlgoChannel>(pipeline, 1)};
         pipeline.algo.MSControlEnable(0b11);
         std::uint32_t tag = 0;
-        for (const unsigned with_depth : {0b11, 0b10, 0b01, 0b11, 0b00})
-            for (int pair = 0; pair < 3; ++pair) {
-                ++tag;
-                for (const std::size_t ch : {1, 0}) {
-                    if (pair == 0) cameras[ch]->algo.PDEEnable(ch, with_depth >> ch & 1, false);
-                    cameras[ch]->Send([&](sMetaData& meta) {
-                        meta.masterCam = meta.masterCamPreview = ch == 1;
-                        meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
-                    });
-                    cameras[ch]->Receive();
+        for (const int period : {1, 3}) // the wide camera may leave frames out
+            for (const unsigned with_depth : {0b11, 0b10, 0b01, 0b11, 0b00}) {
+                std::size_t sent = 0;
+                pipeline.video.frames.clear();
+                for (int frame = 0; frame < 3 * period; ++frame) {
+                    ++tag;
+                    const bool paired = frame % period == 0;
+                    for (const std::size_t ch : {1, 0}) {
+                        if (frame == 0)
+                            cameras[ch]->algo.PDEEnable(ch, with_depth >> ch & 1, false);
+                        if (ch == 0 && !paired) continue;
+                        cameras[ch]->Send([&](sMetaData& meta) {
+                            meta.masterCam = meta.masterCamPreview = ch == 1;
+                            meta.syncTag = {.tag = tag & 0xFFFFFF,
+                                            .chInSync = paired ? 2u : 1u,
+                                            .msEnabled = 1};
+                        });
+                        cameras[ch]->Receive();
+                        ++sent;
+                    }
                 }
+                // The last of a camera that has depth alone may wait for the next pair.
+                EXPECT_GE(pipeline.video.frames.size() + 1, sent) << period << " " << with_depth;
             }
-        EXPECT_EQ(pipeline.video.frames.size(), 2 * tag);
     });
 }
 
