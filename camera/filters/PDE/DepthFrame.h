@@ -46,6 +46,8 @@ struct DepthOutputs {
     HeldBuffer sinkHostMeta; ///< the host's block that goes to the sink with them
     HeldBuffer outBufKvz, outBuf6, outBuf9;
     HeldBuffer gmsPointsBuf; ///< the rear pair's matches, which the filter itself looks at
+    /// The projector's disparities have the unit and the view of the front pair's.
+    bool isLikePair = false;
 };
 
 /// What the host wants of a use case.

@@ -5,7 +5,6 @@
 #include "camera/drivers/PDE/GMS/fusion.h"
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/filters/PDE/debug_picture.h"
-#include "camera/filters/PDE/patterns.h"
 #include "camera/filters/PDE/substitutes.h"
 #include "camera/records/host/section_of_depth.h"
 #include "camera/records/host/sections_3a.h"
@@ -191,14 +190,12 @@ void FrontPairFlow::FrontStereoHandleFrameDoneMetaData(std::uint32_t matches) co
     std::memcpy(report->pair.shift, &shift.irScale, sizeof(report->pair.shift));
 }
 
-/// False: a map is missing, too small for this, or in another format or unit than the pair's.
+/// False: a map is missing, too small for this, or in another format, unit or view than the pair's.
 bool FrontPairFlow::FrontStereoFuseDXBuffers() {
     const std::uint64_t start = IspTimeCodeGet();
     const DepthOutputs& out = filter_.useCaseOut[front];
     const DepthRequest& request = filter_.requests[front];
-    if ((request.options & DepthRequest::HALF_FLOAT) != 0 ||
-        is_dense(measured_pattern_of(*filter_.adjacent.frame.meta())))
-        return false;
+    if ((request.options & DepthRequest::HALF_FLOAT) != 0 || !out.isLikePair) return false;
     const HeldBuffer &projector = out.outBuf[DepthOutputs::NORMALISED], &pair = out.outBuf6;
     if (!projector || !pair || projector->Stride() != pair->Stride()) return false;
     for (const HeldBuffer& map : {projector, pair})

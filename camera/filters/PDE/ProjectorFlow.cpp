@@ -258,6 +258,7 @@ bool ProjectorFlow::Start(eCPDEUseCase useCase) {
     const DepthFrame& in = filter_.useCaseIn[useCase];
     DepthOutputs& out = filter_.useCaseOut[useCase];
     out.sinkHostMeta = in.inputRefs[DepthFrame::HOST_METADATA];
+    out.isLikePair = filter_.currRegsType == PDE_REGS_SPARSE_COLOR;
     filter_.driver.ResetWMAChannels();
     bool writes = false;
     for (const auto& [channel, slot, offset] : outputs) {

@@ -15,7 +15,7 @@ struct FrontPair : FrontPairOf<DepthRig> {
     void pairing(const std::function<void()>& body) {
         streaming([&] {
             ready();
-            configure(480, 512); // the colour picture lies on its side
+            configure(480, 512, DepthRequest::AS_COLOR); // whose picture lies on its side
             body();
         });
     }
@@ -72,19 +72,22 @@ TEST_F(FrontPair, BothCamerasFillTheHolesThatTheProjectorLeaves) {
     });
 }
 
-TEST_F(FrontPair, MapsInDifferentUnitsStayApart) {
+TEST_F(FrontPair, MapsInDifferentUnitsOrViewsStayApart) {
+    constexpr std::uint32_t as_color = DepthRequest::AS_COLOR;
+    constexpr std::pair<std::uint32_t, std::uint32_t> cases[] = {
+        {as_color, dense}, {as_color | DepthRequest::HALF_FLOAT, sparse}, {0, sparse}};
     pairing([&] {
         infrared_frame(), color_frame(); // the configurator wants the engine's power on
         CSystemConfigurator system("System", nullptr, false);
         system.IrRgbStereoDepthSet(2);
-        for (const bool half_floats : {false, true}) {
-            configure(480, 512, half_floats ? std::uint32_t{DepthRequest::HALF_FLOAT} : 0);
-            infrared_frame(0, half_floats ? sparse : dense);
+        for (const auto& [options, pattern] : cases) {
+            configure(480, 512, options);
+            infrared_frame(0, pattern);
             sent(*to_sink);
             color_frame();
             const auto maps = sent(*to_sink);
             ASSERT_THAT(maps, SizeIs(1));
-            EXPECT_THAT(maps[0].buffers, SizeIs(7)) << half_floats;
+            EXPECT_THAT(maps[0].buffers, SizeIs(7)) << options;
         }
     });
 }
