@@ -6,7 +6,7 @@
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 
-using festat::half_word, festat::has_area;
+using festat::has_area;
 
 namespace {
 
@@ -122,7 +122,8 @@ void StatsPipe::ConfigAF4Floating(const sBTRect& rect) {
     header_.floatingAFSize = {};
     if (floatingWindow_ == FE_STATS_NO_WINDOW) return;
     ConfigAFWindow(floatingWindow_, rect);
-    header_.floatingAFSize = {half_word(y.scale(rect.height)), half_word(x.scale(rect.width))};
+    // Focus takes it together with the engine's start, which the crop has moved.
+    if (has_area(rect)) header_.floatingAFSize = PlacedForFocus(rect).size();
     engine_.AFCongfig(floatingWindow_, has_area(rect));
 }
 

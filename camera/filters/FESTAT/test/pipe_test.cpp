@@ -157,6 +157,7 @@ TEST_F(StatisticsPipe, ABracketBorrowsTheWindowsAndAFloatingOneIsOnWhenItHasAPla
             run(festat_command::AFFloatingWindowSet, std::uint16_t{1 << floating});
             it.WindowsProcess(meta, {});
             EXPECT_EQ(start_of(floating), -1) << "it has no place yet";
+            EXPECT_FALSE(it.Header().floatingAFSize);
         }
         run(festat_command::AFWindowSet, floating, sBTRect{800, 400, 400, 400});
         it.WindowsProcess(meta, {});
@@ -185,6 +186,7 @@ TEST_F(StatisticsPipe, WindowsThatMoveAreWholeBehindTheZoomInWhichTheyWereSet) {
             for (const int id : {face, floating})
                 run(festat_command::AFWindowSet, id, sBTRect{200, 148, 3600, 2720});
         };
+        sBTRect rect;
         choose();
         for (const auto& set : {place, choose}) {
             it.DecimationProcess(meta, zoomed);
@@ -192,9 +194,10 @@ TEST_F(StatisticsPipe, WindowsThatMoveAreWholeBehindTheZoomInWhichTheyWereSet) {
             for (const sBTRect& crop : {zoomed, whole}) {
                 it.DecimationProcess(meta, crop);
                 it.WindowsProcess(meta, {});
+                engine.AFWindowGet(floating, &rect);
+                EXPECT_EQ(it.Header().floatingAFSize.height, rect.height);
             }
             for (const int id : {face, floating}) {
-                sBTRect rect;
                 engine.AFWindowGet(id, &rect);
                 EXPECT_EQ(rect.height, 2720u) << id;
             }
