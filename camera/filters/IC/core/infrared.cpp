@@ -53,6 +53,14 @@ void CImageCaptureAbrin::ProjectorDarken() {
     if (currSetting == nullptr || hProjector == nullptr) return;
     if (exposure.irUpdateQueue.UpdateQueueSize() != 0)
         AERepeatingIRLeadingEntries(ManualUpdateBegin(), true);
+    // The sequence's last pattern would light the frames of a burst that has no light of its own.
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    for (std::size_t row = 0; exposure.irBracketing && row < queue.UpdateQueueSize(); ++row) {
+        if (!queue[row].Rising()) continue;
+        if (!queue[row].projector)
+            queue[row].projector = {{}, currSetting->ae.exposure, {}, 0, true};
+        break;
+    }
     hProjector->Forget(); // or the next frame's pattern would stay
     AeNumberShow(AE_REQUEST_INFRARED);
 }

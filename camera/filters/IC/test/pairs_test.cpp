@@ -1419,6 +1419,30 @@ TEST_F(LitPair, AProjectorsSequenceWaitsForAllBurstsAndThenKeepsStep) {
         0);
 }
 
+TEST_F(LitPair, AProjectorsSequenceEndsAlsoAmidBursts) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            pass(2);
+            for (const int moment : {1, 3, 5, 7}) {
+                infrared.post(floods());
+                pass(6);
+                EXPECT_EQ(projector->type, STROBE_TYPE_FLOOD);
+                infrared.post(bracket_of({1000, 2000, 1000, 2000}));
+                pass(2);
+                colour.post(bracket_of({1000, 2000, 1000, 2000, 1000, 2000, 1000, 2000}));
+                pass(moment);
+                infrared.say({capture_message::darkness});
+                pass(4);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << moment;
+                pass(20);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << moment;
+            }
+        },
+        0);
+}
+
 /// The next stream counts anew.
 TEST_F(LitPair, AProjectorsSequenceEndsWithItsCamerasStream) {
     with_pair<CImageCaptureFiskeDualFront>(
