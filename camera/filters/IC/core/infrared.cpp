@@ -53,14 +53,6 @@ void CImageCaptureAbrin::ProjectorDarken() {
     if (currSetting == nullptr || hProjector == nullptr) return;
     if (exposure.irUpdateQueue.UpdateQueueSize() != 0)
         AERepeatingIRLeadingEntries(ManualUpdateBegin(), true);
-    // The sequence's last pattern would light the frames of a burst that has no light of its own.
-    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
-    for (std::size_t row = 0; exposure.irBracketing && row < queue.UpdateQueueSize(); ++row) {
-        if (!queue[row].Rising()) continue;
-        if (!queue[row].projector)
-            queue[row].projector = {{}, currSetting->ae.exposure, {}, 0, true};
-        break;
-    }
     hProjector->Forget(); // or the next frame's pattern would stay
     AeNumberShow(AE_REQUEST_INFRARED);
 }
@@ -146,13 +138,9 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
 }
 
 void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
-    const bool repeats = IsRepeatingIR();
-    if (repeats) {
-        const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
-        if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
-    }
-    // Behind a burst it is the way back, should the sequence end before that.
-    if (!repeats || exposure.irBracketing) AEUpdateSplitAndEnque(ir, true);
+    if (exposure.irBracketing || !IsRepeatingIR()) return AEUpdateSplitAndEnque(ir, true);
+    const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
+    if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
 }
 
 /// A sequence that has ended has a few rows left.
@@ -172,13 +160,12 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
     return before;
 }
 
-/// A sequence that a capture has interrupted is the way back itself, unless it has ended. In step
-/// it also has the length of all newer frames, whose rows would only delay the next burst.
+/// A sequence that a capture has interrupted is the way back itself, unless it has ended.
 void CImageCaptureAbrin::RepeatingIRResume() {
     CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
     if (!IsRepeatingIR()) return exposure.irUpdateQueue.UpdateFlush();
     while (queue.UpdateQueueSize() != 0)
-        if (queue.UpdateGet().meta && !exposure.irFrameAlone) return;
+        if (queue.UpdateGet().meta) return;
 }
 
 void CImageCaptureAbrin::RepeatingIRLeave() {
