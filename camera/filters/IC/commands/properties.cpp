@@ -187,6 +187,9 @@ void CImageCaptureAbrin::DeviceResetByType(u32 type) {
     if (type == DEVICE_STROBE && HasProjector()) hStrobe->Resume();
     if (type == DEVICE_SENSOR && hSensor != nullptr && sensorInfo.boot == 1 &&
         hSensor->IsBootRequired()) {
+        // In a stream it would go on, but take no new exposure: a projector's pulses would last as
+        // long as the old one.
+        if (IsCapturing()) return CAMERA_REFUSE("%s: the sensor is in use", NameGet());
         hSensor->Reset();
         SensorBootStart();
         CLogger::Print("%s sensor task scheduled @%llu\n", NameGet(), ic::now_us());

@@ -2,7 +2,7 @@
 
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
-#include "camera/filters/IC/test/laser_rig.h"
+#include "camera/filters/IC/test/front_rig.h"
 #include "pellum/board.h"
 
 #include <set>
@@ -162,6 +162,28 @@ TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
             camera->Start();
             set(longest, flood);
             EXPECT_EQ(next().flood, count != 0 ? 0 : 225);
+        }
+    });
+}
+
+/// The sensor would go on with its old exposure, and nobody would know.
+TEST_F(FrontPair, AResetOfItsSensorMakesNoPulseTooLong) {
+    constexpr std::uint32_t usual = 2000, tooLong = 9000; // microseconds
+    with_lasers([&] {
+        CICBase& filter = camera[infrared]->filter;
+        double longest = 0;
+        on_pulse = [&] {
+            longest = std::max(longest, double(meter.latest.until - meter.latest.from) / 24);
+        };
+        filter.LEDTorchSet(3, 1);
+        ASSERT_EQ(camera[infrared]->Start(), 0);
+        ProjectorMode dots = fenwa::modes[1];
+        filter.ManualExposureGainProjectorSet(3, usual, 0x100, 0x100, 0x100, 0, &dots, 0, true);
+        for (const std::uint32_t time : {tooLong, usual}) {
+            filter.ManualExposureTimeSet(3, time, true);
+            pass(8, infrared);
+            EXPECT_NEAR(longest, usual, 30) << time;
+            write(property::wake_up, DEVICE_SENSOR, infrared);
         }
     });
 }
