@@ -1,7 +1,9 @@
 #include "camera/filters/PDE/ProjectorSafety.h"
 
+#include "camera/common/SysUtil.h"
 #include "camera/filters/PDE/CPDEProc.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 bool ProjectorSafety::Run(eCIspProjectorSubMode mode, std::uint32_t matches) const {
@@ -18,7 +20,9 @@ bool ProjectorSafety::Run(eCIspProjectorSubMode mode, std::uint32_t matches) con
 
 void ProjectorSafety::Notify(const sMetaData& meta, bool safe) {
     constexpr std::uint32_t forced_retry = 3, covered = 1 << 16;
-    if (safe && told_ == State::safe) return;
+    // One that has waited for the engine or the host is measured after newer ones.
+    const bool isOld = meta.timestamp < coveredTime_;
+    if (safe && (told_ == State::safe || isOld)) return;
     if (!safe && filter_.properties.attentionRetry == forced_retry &&
         pattern_of(meta) == CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER) {
         PELLUM_MESSAGE(filter_.DbgLevelGet(), "Camera Covered - force projector on");
@@ -30,7 +34,10 @@ void ProjectorSafety::Notify(const sMetaData& meta, bool safe) {
     // One that gets lost is told again with the next frame.
     const bool told = filter_.PostToCapture(std::as_bytes(std::span(words)));
     told_ = told ? safe ? State::safe : State::covered : State::unknown;
-    if (!safe) coveredAt_ = meta.frameCount;
+    if (safe || isOld) return;
+    coveredAt_ = meta.frameCount;
+    // A replayed film's times may run ahead of the clock, and would outdate all that follows.
+    coveredTime_ = std::min(meta.timestamp, IspTimeCodeGet());
 }
 
 void ProjectorSafety::Trust(const sMetaData& meta) {

@@ -14,16 +14,20 @@ class ProjectorSafety {
 
     /// Whether a frame with so many matches shows that nothing does.
     bool Run(eCIspProjectorSubMode mode, std::uint32_t matches) const;
-    /// Each frame that isn't safe is told, and the first one that is.
+    /// Each frame that isn't safe is told, and the first later one that is.
     void Notify(const sMetaData& meta, bool safe);
     /// A frame that nobody measures counts as safe, unless others have just shown the contrary.
     void Trust(const sMetaData& meta);
-    void Reset() { told_ = State::unknown; }
+    void Reset() {
+        told_ = State::unknown;
+        coveredTime_ = 0;
+    }
 
   private:
     enum class State : std::uint8_t { unknown, safe, covered };
 
     CPDEProc& filter_;
     State told_ = State::unknown;
-    std::uint32_t coveredAt_ = 0; ///< the newest frame that has shown it
+    std::uint32_t coveredAt_ = 0;   ///< the newest frame that has shown it
+    std::uint64_t coveredTime_ = 0; ///< when that was
 };

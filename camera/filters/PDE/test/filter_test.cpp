@@ -1,4 +1,6 @@
+#include "camera/common/SysUtil.h"
 #include "camera/common/test/client.h"
+#include "camera/filters/PDE/LastFace.h"
 #include "camera/filters/PDE/test/depth_rig.h"
 #include "chip/devices/calibration/depth_module.h"
 #include "chip/host/camera/projector_solver.h"
@@ -227,13 +229,18 @@ TEST_F(DepthFilter, ACoveredCameraIsToldOnEachFrameAndAFreeOneOnce) {
 
         // An identification's capture takes that back only when no other dots show it any more.
         const auto capture = [](sMetaData& meta) {
+            meta.timestamp = 2;
             meta.ae.irMarker = KVZ_FLOW_AUTHENTICATION;
             meta.ae.bracketingCapture = true;
         };
         engine.matches = 0;
-        frame(sparse);
+        frame(sparse, 25, [](sMetaData& meta) { meta.timestamp = 2; });
+        frame(sparse, 25, [](sMetaData& meta) {
+            meta.timestamp = 1; // it has waited long
+            meta.frameCount -= 40;
+        });
         frame(sparse, 25, capture);
-        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse, 0x10000 | sparse));
         for (int i = 0; i < 30; ++i)
             frame(flood);
         frame(sparse, 25, capture);
@@ -425,18 +432,28 @@ TEST_F(DepthFilter, AFrameThatMendsTheCalibrationIsHeldUntilItsResult) {
 
 TEST_F(DepthFilter, WhatIsTooCloseIsSeenWhileTheHostHasTheCallThatAFrameWaitsFor) {
     chip::RpcServer server{host};
+    // He finds where the projector has turned only when the frame is measured again.
+    double status = -1;
+    server.serve(sGMCParams::procedure, [&](chip::RpcServer::Buffers all) {
+        std::memcpy(all[2].data() + offsetof(sGMCParams, results.status), &status, sizeof(status));
+        status = 0;
+        return EXE_STATUS_OK;
+    });
+    const auto now = [](sMetaData& meta) { meta.timestamp = IspTimeCodeGet(); };
     streaming([&] {
         const Client client;
         ready();
+        write(0x4010, face_timeout_for_tests);
         server.stall(true);
-        frame(sparse, 25, [](sMetaData& meta) {
+        frame(sparse, 25, [&](sMetaData& meta) {
+            now(meta);
             meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
             meta.ae.bracketMode = REQUEST_CALIBRATION;
         });
         told_to_capture();
         engine.matches = 0;
         for (std::size_t i = 0; i < buffers; ++i) {
-            frame(sparse);
+            frame(sparse, 25, now);
             EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse)) << i;
         }
         EXPECT_GT(pools[0]->pool.BufferInPoolGet(), buffers - 12) << "the camera has that many";
@@ -444,10 +461,18 @@ TEST_F(DepthFilter, WhatIsTooCloseIsSeenWhileTheHostHasTheCallThatAFrameWaitsFor
         engine.matches = 20000;
         server.stall(false);
         pellum::port::sleep(20);
+        EXPECT_EQ(filter->calibration.gmcState, GMC_PASSED);
         EXPECT_THAT(sent(*to_sink), SizeIs(6)) << "their maps come later";
         EXPECT_THAT(told_to_capture(), IsEmpty()) << "it was long ago";
-        frame(sparse);
+        frame(sparse, 25, now);
         EXPECT_THAT(told_to_capture(), ElementsAre(sparse));
+
+        // A replayed film's times may run ahead of the clock.
+        engine.matches = 0;
+        frame(sparse, 25, [](sMetaData& meta) { meta.timestamp = ~std::uint64_t{0}; });
+        engine.matches = 20000;
+        frame(sparse, 25, now);
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse, sparse));
         sent(*to_sink), sent(*to_faces);
     });
 }
