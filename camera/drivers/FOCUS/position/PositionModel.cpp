@@ -208,13 +208,17 @@ PositionModel::Range PositionModel::LinearByScale() const {
     const float laserBottom = z(data_.linear_zLaser_BottomLin),
                 laserTop = z(data_.linear_zLaser_TopLin);
     const float low = scale(bottom, linearBottomStop_, laserBottom, data_.aps_bottomEndStop_zPos);
-    const float high = scale(top, linearTopStop_, laserTop, data_.aps_topEndStop_zPos);
+    // Older memories don't say where the upper stop is.
+    const bool hasTopStop = stops_of(data_).has_value();
+    const float high =
+        hasTopStop ? scale(top, linearTopStop_, laserTop, data_.aps_topEndStop_zPos) : 1;
     const float capped = std::min(bottom, highest_bottom);
     Range range = {capped - chip_.beyondInfinity * low, top + chip_.beyondMacro * high};
     if (laserBottom == 0 || laserTop == 0) return range;
     if (linearBottomStop_ <= capped)
         range.bottom = std::max(range.bottom, linearBottomStop_ + clear_of_bottom * low);
-    if (data_.CameraBuild < 0x40 || data_.CameraProject == 35 || data_.CameraProject == 36)
+    if (hasTopStop &&
+        (data_.CameraBuild < 0x40 || data_.CameraProject == 35 || data_.CameraProject == 36))
         range.top = std::min(range.top, linearTopStop_ - chip_.belowTopStop * high);
     return range;
 }

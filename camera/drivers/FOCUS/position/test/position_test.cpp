@@ -159,6 +159,13 @@ TEST_P(Chips, SearchWithinTheStops) {
     }
     EXPECT_GE(model.OpenLoop().bottom, -60 + 15);
     EXPECT_LE(model.OpenLoop().top, 430 - 5);
+
+    // An older memory doesn't say where the upper stop is, and zeros are no place for it.
+    data.topEndStopRaw = 0;
+    data.topEndStopTemp = data.aps_topEndStop_zPos = 0;
+    model.Calibrate(data);
+    model.Search(window);
+    EXPECT_GT(model.Linear().top, 320);
 }
 
 /// Any bytes at all may stand in a module's memory.
