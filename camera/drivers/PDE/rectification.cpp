@@ -139,7 +139,9 @@ void RegsUpdate::ProduceDxcConfig() {
     if (config.stereoMode) {
         const CamParams& primary = camsA_[0];
         const auto [wall, step] = PairDisparities();
-        factor = -(primary.pixelSize / primary.efl) / primary.t.data[0] / step;
+        // Both pictures lie along the line between the cameras, which is longer than its x.
+        const double between = std::copysign(length(primary.t), primary.t.data[0]);
+        factor = -(primary.pixelSize / primary.efl) / between / step;
         limit = 1 / (referenceDistance_ * step) + wall;
     }
 

@@ -51,8 +51,8 @@ class Rig:
             lens['pixelSize'], lens['efl'], lens['pp'] = self.pixel, self.efl[which], self.pp[which]
             lens['ideal'], lens['observed'] = radii, self.bent(radii, which)
         record['irSize'], record['pads'] = (WIDTH, HEIGHT), PADS
-        # The colour camera stands beside the infrared one.
-        self.colorPlace, self.colorPixel = np.array([rng.uniform(8, 14), 0, 0]), 0.0012
+        # The colour camera stands beside the infrared one, if not exactly.
+        self.colorPlace, self.colorPixel = np.array([rng.uniform(8, 14), *rng.uniform(-1, 1, 2)]), 0.0012
         self.colorEfl = self.colorPixel * rng.uniform(1500, 1700)
         self.colorTurn = Rotation.from_rotvec(turns[1]).as_matrix()
         self.colorCentre = COLOR / 2 + rng.uniform(-20, 20, 2)
