@@ -89,7 +89,8 @@ bool VQCourseFilter::updateCourse(float course, float accuracy) {
     if (!fInitialized) return false;
     const VQVector observed{std::cos(course), -std::sin(course), 0};
     const VQVector axis = levelledHeadingAxis(fQuaternion), down = down_of(fQuaternion);
-    float variance = vq::square(std::sin(accuracy));
+    // A variance of 0 would leave the heading as it is, and sure of itself.
+    float variance = std::max(vq::square(std::sin(accuracy)), 1e-6f);
     if (!fCourseInitialized) {
         fCourseInitialized = initializeState(axis, observed, variance);
         fNorthInitialized |= fCourseInitialized;

@@ -231,18 +231,20 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
     EXPECT_NEAR(steered.back().heading, 45, 1);
     EXPECT_EQ(motion.device_motions["devmotion"].back().headingAccuracy + 0, 180);
     EXPECT_EQ(motion.latest<vq::StepReport>().count + 0, 0u);
-    fix.course = 60, fix.courseUncertainty = 5;
-    for (int second = 0; second < 5; ++second)
-        ASSERT_TRUE(motion.send(fix) && wait(1));
-    EXPECT_NEAR(steered.back().heading, 60, 1);
+    for (const float uncertainty : {5, 0}) {
+        fix.course += 15, fix.courseUncertainty = uncertainty;
+        for (int second = 0; second < 5; ++second)
+            ASSERT_TRUE(motion.send(fix) && wait(1));
+        EXPECT_NEAR(steered.back().heading, fix.course, 1);
+    }
     ASSERT_TRUE(wait_until(104) && motion.send(vq::Gps{.source = vq::Gps::current}) && wait(1));
-    EXPECT_NEAR(steered.back().heading, 60, 2) << "a stop keeps it";
+    EXPECT_NEAR(steered.back().heading, 75, 2) << "a stop keeps it";
     const chip::Vector3 up = world.pose(now()).attitude.inverse()(chip::z_axis);
     world.turn(now(), 30, up, -20);
     for (int second = 0; second < 31; ++second)
         ASSERT_TRUE(motion.send(vq::Gps{.source = vq::Gps::current, .speed = -(1 << 24)}) &&
                     wait(1));
-    EXPECT_NEAR(steered.back().heading, 80, 3) << "a bend at an unknown speed doesn't";
+    EXPECT_NEAR(steered.back().heading, 95, 3) << "a bend at an unknown speed doesn't";
 
     ASSERT_TRUE(motion.send(vq::SimulateMotionState{.enabled = 1, .value = vq::word::walking}) &&
                 wait(0.5));
