@@ -52,8 +52,9 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     if (!stands) {
         state.course.reset();
         if (has_course) state.course = {gps.course * degree, gps.courseUncertainty * degree};
-    } else if (!state.hasHeldCourse) {
-        // A vehicle that stands keeps the heading with which it stopped.
+    } else if (!state.hasHeldCourse || vq::age(now, state.courseTime) > 3 * vq::one_second) {
+        // A vehicle that stands keeps the heading with which it stopped. Records come once a
+        // second: after a gap it may stand elsewhere.
         state.course = {state.filter.heading(state.filter.quaternion()) * degree,
                         std::min(2 * state.filter.headingDeviation(), vq::pi / 2)};
         if (!state.filter.hasNorth()) state.course.reset();

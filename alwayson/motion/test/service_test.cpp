@@ -237,14 +237,18 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
             ASSERT_TRUE(motion.send(fix) && wait(1));
         EXPECT_NEAR(steered.back().heading, fix.course, 1);
     }
-    ASSERT_TRUE(wait_until(104) && motion.send(vq::Gps{.source = vq::Gps::current}) && wait(1));
+    const vq::Gps stop{.source = vq::Gps::current};
+    ASSERT_TRUE(wait_until(104) && motion.send(stop) && wait(1));
     EXPECT_NEAR(steered.back().heading, 75, 2) << "a stop keeps it";
     const chip::Vector3 up = world.pose(now()).attitude.inverse()(chip::z_axis);
+    world.turn(now(), 4, up, 90);
+    ASSERT_TRUE(wait(6) && motion.send(stop) && wait(1));
+    EXPECT_NEAR(steered.back().heading, 345, 3) << "the next stop, behind a tunnel, has its own";
     world.turn(now(), 30, up, -20);
     for (int second = 0; second < 31; ++second)
         ASSERT_TRUE(motion.send(vq::Gps{.source = vq::Gps::current, .speed = -(1 << 24)}) &&
                     wait(1));
-    EXPECT_NEAR(steered.back().heading, 95, 3) << "a bend at an unknown speed doesn't";
+    EXPECT_NEAR(steered.back().heading, 5, 3) << "a bend at an unknown speed doesn't";
 
     ASSERT_TRUE(motion.send(vq::SimulateMotionState{.enabled = 1, .value = vq::word::walking}) &&
                 wait(0.5));
