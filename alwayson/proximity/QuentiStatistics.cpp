@@ -10,8 +10,11 @@ OSPRYResult QuentiStatistics::send(std::uint32_t command, Key key, std::uint32_t
 }
 
 void QuentiStatistics::push(Key key, float value) {
-    const auto fixed = static_cast<std::uint32_t>(arch::saturate<std::int32_t>(value * 65536));
-    if (const OSPRYResult result = send(OSPRYCobdExtension::gather_bucket, key, fixed))
+    const float fixed = value * 65536;
+    // Only a drift can be negative. A time may need all bits.
+    const auto number = fixed < 0 ? static_cast<std::uint32_t>(arch::saturate<std::int32_t>(fixed))
+                                  : arch::saturate<std::uint32_t>(fixed);
+    if (const OSPRYResult result = send(OSPRYCobdExtension::gather_bucket, key, number))
         QUENTI_LOG(error, "Cobd push distribution failed : 0x%X", result);
 }
 

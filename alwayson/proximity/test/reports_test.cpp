@@ -122,7 +122,7 @@ TEST_F(Proximity, AnalyticsTellOfAResetAndOfTheTimeToAHand) {
     using Analytics = OSPRYCobdExtension;
     ASSERT_TRUE(hub.command("prox", 30));
     set_mode(Mode::active);
-    hub.pass(300'000);
+    hub.pass(40'000'000);
     set_byte(feature::filter_reset, filter_reset::baseline);
     hub.pass(200'000);
     world.nearest_object.set(now(), {0.03, 0.88});
@@ -134,10 +134,11 @@ TEST_F(Proximity, AnalyticsTellOfAResetAndOfTheTimeToAHand) {
     for (const Heard& each : take("prox"))
         if (const auto entry = chip::hub::unpack<Analytics::Entry>(each.payload);
             each.header.type == Analytics::report_type)
-            values[entry.id] = static_cast<std::int32_t>(entry.value) /
-                               (entry.kind == Analytics::sum ? 1. : 65536.);
+            values[entry.id] =
+                (entry.id == 27 ? 1. * static_cast<std::int32_t>(entry.value) : 1. * entry.value) /
+                (entry.kind == Analytics::sum ? 1 : 65536);
     EXPECT_EQ(values[20], 1);
-    EXPECT_NEAR(values[25], 550, 50) << "milliseconds";
+    EXPECT_NEAR(values[25], 40'250, 50) << "milliseconds";
     EXPECT_NEAR(values[26], 12.95, 2) << "the glass";
     EXPECT_NEAR(values.at(27), 0, 2) << "percent of drift";
 }
