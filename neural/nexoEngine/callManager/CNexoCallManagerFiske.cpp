@@ -105,6 +105,7 @@ bool CNexoCallManagerFiske::Run(const Item& item) {
 /// One batch is issued while the one before it runs, so the engine never waits and the process
 /// never runs out of slots.
 bool CNexoCallManagerFiske::Repeat(const sCQelCmdProcedureCall& call, std::uint32_t runs) {
+    repeatedProcess_ = call.processId;
     runRefused_ = false;
     for (std::uint32_t issued = 0; issued < runs;) {
         const std::uint32_t batch = std::min(batchSize, runs - issued);
@@ -130,7 +131,8 @@ void CNexoCallManagerFiske::myRuncProc2_Callback(std::uint32_t programId, std::u
     auto* const self = static_cast<CNexoCallManagerFiske*>(context);
     const bool refused = event == eNexoRequestCallBackEvent_aborted;
     if (self == nullptr || (event != eNexoRequestCallBackEvent_done && !refused)) return;
-    if (refused) self->runRefused_ = true;
+    // The last runs of the call before may still be under way.
+    if (refused && processId == self->repeatedProcess_) self->runRefused_ = true;
     if (!endsBatch) return;
     self->batchDone_.signal();
     CLogger::Print("Signal one batch done : %u %u %u %u \n", programId, processId, procedureId,

@@ -53,5 +53,6 @@ class CNexoCallManagerFiske final : public CFilter {
     neural::Semaphore batchDone_{"batchDoneSema != (SEMA)0"};
     std::uint32_t repeats_ = 1;
     bool firstBatch_ = true;
-    std::atomic<bool> runRefused_ = false; ///< by the execution loop
+    std::atomic<std::uint32_t> repeatedProcess_ = neural::no_id; ///< whose call it is
+    std::atomic<bool> runRefused_ = false;                       ///< by the execution loop
 };

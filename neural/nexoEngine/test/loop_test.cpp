@@ -200,6 +200,16 @@ TEST_F(NeuralLoop, NobodyWaitsForeverForAListThatHangs) {
     EXPECT_EQ(ended().size(), 22u);
 }
 
+TEST_F(NeuralLoop, AProcessThatEndsLeavesAnothersRepeatedCallAlone) {
+    tasks().set_td_time(10 * millisecond);
+    set(CNexoCallManagerFiske::repeat_count, 20);
+    const std::uint64_t own = a->send(), others = b->send(2);
+    host.rest(950); // the last runs of the first call are still under way when it ends
+    ASSERT_TRUE(a->stop());
+    EXPECT_EQ(host.wait_for_end(others), ProgramEvent::completed);
+    EXPECT_EQ(host.wait_for_end(own), ProgramEvent::aborted);
+}
+
 TEST_F(NeuralLoop, StopWaitsForMuchWorkAsLongAsItGoesOn) {
     tasks().set_td_time(10 * millisecond); // a call takes 100 ms
     for (int n = 0; n < 32; ++n)
