@@ -128,6 +128,25 @@ TEST_F(NeuralCommands, ArePrintedWhileEnabledAndTheLastSixteenLogged) {
         EXPECT_TRUE(debug.find(name)) << name;
 }
 
+struct NeuralStart : NeuralFirmware {
+    void SetUp() override {}
+};
+
+TEST_F(NeuralStart, AReportCanComeWhileTheFirmwareWaitsForMemory) {
+    chip::DebugClient debug(host.link());
+    int shown = 0;
+    host.link().serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const auto report = debug.report_on(pellum::debug::Command::info_recursive, 0);
+        if (report && report->find("OBJECT: NEXOPoolMan") != report->npos) {
+            EXPECT_THAT(*report, HasSubstr("Managed buffer pools = 0\n"));
+            ++shown;
+        }
+        return host.link().memory().answer(request);
+    });
+    EXPECT_TRUE(host.start()) << machine.stop_text() << log;
+    EXPECT_GT(shown, 0);
+}
+
 TEST_F(NeuralCommands, DriveAProfilerIfThereIsOne) {
     on_firmware([] { new CTimeProfiler("profiler", CRoot::Instance(), 4); });
     for (const auto id :

@@ -44,11 +44,11 @@ bool is_the_hosts(const CBuffer* buffer) {
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(
     const char* name, CObject* parent, CChannelManager* chManH2T, std::size_t indexH2T,
     CChannelManager* chManT2H, std::size_t indexT2H, std::size_t maxBuff, bool describeEmptySlots)
-    : CObject(name, parent), toHost_(chManT2H, indexT2H), chManH2T_(chManH2T), indexH2T_(indexH2T),
-      maxBuff_(maxBuff), describeEmptySlots_(describeEmptySlots),
-      accounts_(pellum::create_array<Account>("poolArray != 0", maxBuff)),
+    : CObject(name, parent), chManH2T_(chManH2T), indexH2T_(indexH2T), maxBuff_(maxBuff),
+      describeEmptySlots_(describeEmptySlots),
+      accounts_(pellum::make_array<Account>("poolArray != 0", maxBuff)),
       cmdMbox_(CMailboxPool::Instance()->ObjectAcquire()),
-      cmdMboxSema_(CSemaphorePool::Instance()->ObjectAcquire()) {
+      cmdMboxSema_(CSemaphorePool::Instance()->ObjectAcquire()), toHost_(chManT2H, indexT2H) {
     PELLUM_CHECK(PRE, chManH2T != 0);
     PELLUM_CHECK(PRE, maxBuff != 0, (void)0);
     PELLUM_CHECK(ASSERT, cmdMboxSema_ != (SEMA)0);
@@ -66,7 +66,6 @@ CBufferPoolDynamicManager::~CBufferPoolDynamicManager() {
     pellum::mailbox(cmdMbox_).close();
     CMailboxPool::Instance()->Return(cmdMbox_);
     CSemaphorePool::Instance()->Return(cmdMboxSema_);
-    delete[] accounts_;
 }
 
 void CBufferPoolDynamicManager::Start(int priority) {

@@ -6,6 +6,8 @@
 #include "pellum/lending/CBufferPoolDynamic.h"
 #include "pellum/lending/ReturnChannel.h"
 
+#include <memory>
+
 class CBufferPoolDynamicManager : public CObject {
   public:
     /// Which released buffers stay in their pool instead of going back to the host.
@@ -57,8 +59,6 @@ class CBufferPoolDynamicManager : public CObject {
     static void* FindFirstSyncEntry(std::size_t buffers, CBuffer* const* buffer);
     static void SetBufferSyncEntry(CBuffer* buffer, void* entry);
 
-    pellum::ReturnChannel toHost_;
-
   private:
     struct Command;
     struct Account {
@@ -80,12 +80,17 @@ class CBufferPoolDynamicManager : public CObject {
     const std::size_t indexH2T_;
     const std::size_t maxBuff_;
     const bool describeEmptySlots_;
-    Account* const accounts_; ///< by identifier
-    ServiceTask task_;        ///< its signal: the host has lent something
+    const std::unique_ptr<Account[]> accounts_; ///< by identifier
+    ServiceTask task_;                          ///< its signal: the host has lent something
     sIOPChannel* chH2T_ = nullptr;
     MBOX cmdMbox_;
     SEMA cmdMboxSema_;
     std::size_t managed_ = 0;
     std::size_t commands_ = 0;
     std::size_t messages_ = 0;
+
+  protected:
+    /// Its beginning and its end wait for the host, who may ask for Info() meanwhile. So it is the
+    /// last member.
+    pellum::ReturnChannel toHost_;
 };

@@ -38,7 +38,7 @@ class ReturnChannel {
     Ticket* places_; ///< of the queue
     bool* out_;
     PELLUMQUEUE queue_; ///< of free tickets
-    SEMA signalT2H_;
+    SEMA signalT2H_ = 0;
     sIOPChannel* ch_;
 };
 
