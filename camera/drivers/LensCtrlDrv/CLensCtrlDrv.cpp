@@ -72,6 +72,7 @@ void CLensCtrlDrv::ForgetSamples() {
     if (pOisMetaLog != nullptr) pOisMetaLog->count = pOisMetaLog->motionCount = 0;
     if (pApsMetaLog != nullptr) pApsMetaLog->count = 0;
     if (pApsReducedMetaLog != nullptr) pApsReducedMetaLog->count = 0;
+    internalMeta.lensMotionStatus = 1;
     ApsFrameStart();
     OisFrameStart();
 }

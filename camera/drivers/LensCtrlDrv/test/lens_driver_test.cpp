@@ -208,11 +208,13 @@ TEST_F(LensDriver, TellsHowTheDeviceIsHeld) {
         sMotionDataMeta motion = {};
         motion.kind = MOTION_DATA_PROCESSED;
         motion.accelerationFlag = 1;
+        motion.sampleTag = 4;
         motion.gravity = {0, 1, 0};
         motion.acceleration = {0, 3, 0};
         it.loops.Stop();
         it.loops.MotionDataProcess(&motion, true, false);
         it.loops.Start(false);
+        motion.sampleTag = 0;
         motion.gravity = motion.acceleration = {1, 0, 0};
         it.loops.MotionDataProcess(&motion, true, false);
         it.loops.ProcessFVSync();
@@ -220,6 +222,7 @@ TEST_F(LensDriver, TellsHowTheDeviceIsHeld) {
         const auto& stats = block.get<sCIspMetaDataSharedMotionStats>();
         EXPECT_EQ(stats.orientation, 4u);
         EXPECT_EQ(stats.accelerationMax, 1);
+        EXPECT_EQ(status, 0u);
     });
 }
 
