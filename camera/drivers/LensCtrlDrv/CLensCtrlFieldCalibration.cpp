@@ -18,7 +18,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <utility>
 
 namespace {
 
@@ -68,25 +67,30 @@ std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFiel
     const LensBench::Reading atStop = {sweep->west[edge], sweep->east[edge], {}, {}};
     const auto code = static_cast<std::int16_t>(start - sweep_step * static_cast<int>(edge));
 
+    const auto height = [&](const LensBench::Reading& reading, std::int16_t at) {
+        return bench.HeightOf(reading, at, place);
+    };
+    if (std::abs(height(atRest, start) - height(atStop, code)) < least_way)
+        return foundNothing; // the lens is stuck, and the edge was noise
+
     // By what is known of the sensors' shift: nothing, what the host has said, and the new stop.
-    const float earlier = std::exchange(pAF->apsControl.endstopOffset, 0.0f);
-    it.endStopPosUncorrected = it.endStopPosStored = bench.HeightOf(atStop, code, place);
-    if (std::abs(bench.HeightOf(atRest, start, place) - it.endStopPosUncorrected) < least_way) {
-        pAF->apsControl.endstopOffset = earlier; // the lens is stuck, and the edge was noise
-        return foundNothing;
-    }
+    // That also takes the place of what a start's search had found.
+    const auto take_new_stop = [&] {
+        pAF->SetRecalibratedApsRawOffsetValue(atStop.west, atStop.east, bench.Temperature(), code,
+                                              place.x, place.y, false);
+    };
+    take_new_stop();
+    pAF->apsControl.endstopOffset = 0;
+    it.endStopPosUncorrected = it.endStopPosStored = height(atStop, code);
     it.endStopPosFactory = pAF->apsControl.bottomEndstop;
     if (const RecalibrationRecord& known = apsRecalRecord; known.west != 0 || known.east != 0) {
         pAF->SetRecalibratedApsRawOffsetValue(known.west, known.east, known.temperature,
                                               known.drive, static_cast<int>(known.oisX * 256),
                                               static_cast<int>(known.oisY * 256), true);
-        it.endStopPosStored = bench.HeightOf(atStop, code, place);
+        it.endStopPosStored = height(atStop, code);
     }
-    pAF->apsControl.endstopOffset = 0;
-    pAF->SetRecalibratedApsRawOffsetValue(atStop.west, atStop.east, bench.Temperature(), code,
-                                          place.x, place.y, false);
-    it.endStopPosNew = bench.HeightOf(atStop, code, place);
-    const int height = bench.HeightOf(atRest, start, place);
+    take_new_stop();
+    it.endStopPosNew = height(atStop, code);
 
     it.recordVersion = 2;
     it.apsWestRaw = atStop.west;
@@ -95,7 +99,7 @@ std::uint32_t CLensCtrlDrv::FieldEndstopCalibration(LensBench& bench, sLCApsFiel
     it.sensorTempQ8 = arch::saturate<std::int16_t>(bench.Temperature() * 256);
     it.oisPosX = place.x;
     it.oisPosY = place.y;
-    FitGravity(static_cast<float>(height) / 256, it);
+    FitGravity(static_cast<float>(height(atRest, start)) / 256, it);
     const int cross = bench.CrossOf(atStop);
     it.apsCrossHalf = static_cast<float>(cross / 2);
 

@@ -163,6 +163,15 @@ TEST_F(Measurements, FindTheStopOfTheFocus) {
                 EXPECT_EQ(it.driver.ApsFieldCalibrationSet(stop), 0);
                 it.driver.ApsFieldCalibration(next);
                 EXPECT_EQ(next.fitCount, 4);
+
+                // A sensor that has shifted is told, also if a start's search has corrected that.
+                LensModule shifted = model->module();
+                shifted.focus_sensor.shift = 300;
+                model->set_module(shifted);
+                driver->ApsSetZOffsetBottomStop(
+                    static_cast<float>(driver->apsControl.bottomEndstop) / 256 + 114);
+                it.driver.ApsFieldCalibration(next);
+                EXPECT_EQ(next.flags, LC_CAL_SHIFT_B);
             });
     });
 }
