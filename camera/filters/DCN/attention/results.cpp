@@ -70,6 +70,8 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
             CLogger::Print("%s AD Net output Verification\n",
                            detector_verdict(Container::verifyNetOutput(attention, landmarks)));
             Detectors().adPost.resumeAttentionFromCheckpoint({}); // as if it were the first frame
+        } else if (ctx.frame.IsReplayed() && meta.pAttn != nullptr) {
+            Detectors().adPost.resumeAttentionFromCheckpoint(meta.pAttn->judgement.checkpoint);
         }
         if (!Detectors().adPost.process(Container::attention(attention),
                                         Container::landmarks(landmarks), flags, ctx.faceIndex,

@@ -277,10 +277,13 @@ TEST_F(Detectors, AReplayedFrameGivesTheSameFaces) {
         const Frame first = see({});
         const FD before = first.faces();
         see({.size = 100});
-        first.host().section<sCIspMetaDataSharedInput>()->origin = 2;
-        std::memcpy(first.small->DataPointer(), picture_of({}).small.data(), small_size);
-        post(parts->infrared, first);
-        work();
+        const auto replay = [&](const Frame& it) {
+            it.host().section<sCIspMetaDataSharedInput>()->origin = 2;
+            std::memcpy(it.small->DataPointer(), picture_of({}).small.data(), small_size);
+            post(parts->infrared, it);
+            work();
+        };
+        replay(first);
         const FD& after = first.faces();
         EXPECT_EQ(after.fdInfo[0].distance, before.fdInfo[0].distance);
         EXPECT_EQ(after.timestamp, before.timestamp);
@@ -291,10 +294,17 @@ TEST_F(Detectors, AReplayedFrameGivesTheSameFaces) {
         const std::span section = first.host().bytes(overrides);
         section[has_time] = std::byte{1};
         std::memcpy(&section[time], &other, sizeof(other));
-        std::memcpy(first.small->DataPointer(), picture_of({}).small.data(), small_size);
-        post(parts->infrared, first);
-        work();
+        replay(first);
         EXPECT_EQ(first.faces().timestamp, other);
+
+        // Its eyes are still open, whoever has closed them since.
+        see({});
+        const Frame open = see({});
+        const float score = open.attention().eyesScore;
+        for (int frame = 0; frame < 5; ++frame)
+            see({.eyes_open = false});
+        replay(open);
+        EXPECT_EQ(open.attention().eyesScore, score);
     });
 }
 
