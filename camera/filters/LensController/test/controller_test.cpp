@@ -40,7 +40,11 @@ struct RecordedActuator : CAutoFocusDevice {
 /// Of a rear pair, whose places only one of the two may know.
 struct Module : Sensor {
     explicit Module(bool it) : knows(it) {}
-    int ApsCalDataGet(sApsCalData* data) override { return data->CameraBuild = 1, 0; }
+    int ApsCalDataGet(sApsCalData* data) override {
+        data->CameraBuild = 1;
+        data->vcmSensitivity = 1;
+        return 0;
+    }
     int ExtBaseCalDataGet(sExtBaseCalData*) override { return knows ? 0 : 1; }
     int ExtBaseCalDataSet(sExtBaseCalData*) override { return 0; }
     const bool knows;
