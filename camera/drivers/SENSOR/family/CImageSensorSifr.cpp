@@ -207,7 +207,8 @@ void CImageSensorSifr::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSe
     PELLUM_CHECK_TEXT(PRE, table.configNumCheck, configNum < table.modes.size());
     PELLUM_CHECK(PRE, pPDAFSensor != nullptr);
     *pPDAFSensor = {};
-    if (!pPDAFUnit_) return; // without its calibration a focus pixel is of no use
+    // Without its calibration a focus pixel is of no use, and gains of 0 would make it black.
+    if (!pPDAFUnit_ || !nvmWasRead_) return;
     const sSensorModeConfig& mode = table.modes[configNum];
     const imx::Readout& readout = table.readout[configNum];
     const int stepX = mode.binW + 1, stepY = mode.binH + 1;
