@@ -91,6 +91,7 @@ Exposure ImageSensor::exposure_of(const ExposurePlaces& places, const Timing& ti
 LaneSignal ImageSensor::signal() const {
     const unsigned lanes = (get(layout_.lanes) & 7) + layout_.lanes_added;
     if (chip_.has_link()) return {lanes, get(layout_.link.rate) * link_rate_step};
+    if (layout_.pixel_clock) return {lanes, std::uint64_t{10} * get(layout_.pixel_clock)};
     if (layout_.usual_lane_clock != 0) {
         const std::uint64_t said = get(layout_.lane_clock);
         return {lanes, lane_clock_step * (said != 0 ? said : layout_.usual_lane_clock) / 256};

@@ -126,7 +126,7 @@ double doubling_gain(std::uint32_t code) {
     return (1 + (code & 0xf) / 16.0) * (1u << __builtin_popcount(code >> 4));
 }
 
-/// It has one lane, and sends as fast as its receiver expects.
+/// It has one lane, which carries ten bits with each pixel clock.
 constexpr SensorLayout ov7739_layout = {
     .model = {0x300a, 2}, .reset = {0x3008, 0x80, 0x80}, .start = {0x3008, 0xc2, 0x02},
     .halt = {0x3000, 0x03, 0x03}, .is_locked = false, .fuses = {0x3d10, 0x3d00, 16},

@@ -53,6 +53,10 @@ class CImageSensorOV7739 : public CImageSensorFamily {
     int AnalogGainUpdate(uBTColorEntry16 gain) override;
     int DigitalGainUpdate(uBTColorEntry16) override { return 0; }
     unsigned int LatchPointLineCountGet(eImageSensorUpdateType) override { return 9; }
+    /// Its one lane carries ten bits with each pixel clock. The receiver is set by that.
+    unsigned int MipiFreqGet(unsigned long index) override {
+        return index < mipiFreqConfigTot_ ? static_cast<unsigned int>(10 * mainClock_) : 0;
+    }
     int TestPatternSet(unsigned int index, bool on) override;
 
     void ModuleInfoGet() override;

@@ -147,12 +147,15 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
     });
 }
 
-/// Its receiver is set by the rate that it tells.
-TEST_F(SensorLink, TheIMX229TellsItsRateAlsoWhereItStaysTheSame) {
+/// Their receivers are set by the rate that they tell.
+TEST_F(SensorLink, ASensorTellsItsRateAlsoWhereItStaysTheSame) {
     with_bus([&] {
-        attach(chip::imx229);
-        stream(0);
-        EXPECT_EQ(sensor->MipiFreqGet(0), next_frame().signal.bits_a_second);
+        for (const auto* kind : {&chip::imx229, &chip::ov7736, &chip::ov7739}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            stream(0);
+            EXPECT_EQ(sensor->MipiFreqGet(0), next_frame().signal.bits_a_second);
+        }
     });
 }
 
