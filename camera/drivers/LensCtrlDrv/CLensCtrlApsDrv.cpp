@@ -57,6 +57,15 @@ void CLensCtrlApsDrv::ApsInit() {
         CLogger::Print("ch %d APS/GCOL not available !!!!\n", channel);
         return;
     }
+    // With this record the sensor completes the focus's, as by how heat changes the focal length.
+    if (HasAps()) {
+        const auto extrinsic = pellum::try_make<sExtBaseCalData>();
+        if (pSensor == nullptr || extrinsic == nullptr ||
+            pSensor->ExtBaseCalDataGet(extrinsic.get()) != 0)
+            CLogger::Print("ch %d Blank Extrinsic Cal data\n", channel);
+        else
+            pSensor->ExtBaseCalDataSet(extrinsic.get());
+    }
     const auto cal = pellum::try_make<sApsCalData>();
     if (cal == nullptr) return;
     const bool known = pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0;
@@ -82,12 +91,6 @@ void CLensCtrlApsDrv::ApsInit() {
         lenses->GetOisNeutralPosition(&x, &y);
         pAF->SetOisNeutralPosition(x, y);
     }
-    const auto extrinsic = pellum::try_make<sExtBaseCalData>();
-    if (pSensor == nullptr || extrinsic == nullptr ||
-        pSensor->ExtBaseCalDataGet(extrinsic.get()) != 0)
-        CLogger::Print("ch %d Blank Extrinsic Cal data\n", channel);
-    else
-        pSensor->ExtBaseCalDataSet(extrinsic.get());
     pApsModel->SetCalibrationData(cal.get());
     if (debugLevel_ == 50) pApsModel->Info();
     if (pAF->ApsInnerLoopControllerGet() != CAutoFocusDevice::noApsController &&

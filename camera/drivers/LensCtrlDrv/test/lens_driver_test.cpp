@@ -446,6 +446,28 @@ TEST_F(LensDriver, RestsInEveryFrameThatCountsAsSettled) {
     });
 }
 
+TEST_F(LensDriver, KnowsFromTheFirstSessionOnHowHeatChangesTheFocalLength) {
+    struct Placed : Module {
+        using Module::Module;
+        int ExtBaseCalDataGet(sExtBaseCalData*) override { return 0; }
+        int ExtBaseCalDataSet(sExtBaseCalData*) override {
+            calibration.EFL_Model_Temp_COE = 0.8f; // µm a degree
+            return 0;
+        }
+    };
+    with_bus([&] {
+        attach(fittings[3], {.noise = 0});
+        aps->EFL_Model_Temp_COE = 0;
+        Placed sensor(bus, *aps, *driver);
+        const PooledSemaphore notify, modeSwitch;
+        const CLensCtrlDrv loops("LensDrv0", nullptr, driver.get(), driver.get(), &sensor, nullptr,
+                                 {notify, modeSwitch}, 0, 1000, nullptr);
+        const int cold = driver->ApsGetEFL();
+        warm(LensModule::calibrated_at + 20);
+        EXPECT_NEAR((driver->ApsGetEFL() - cold) / 65.536, 16, 0.1);
+    });
+}
+
 TEST_F(LensDriver, SurvivesWhateverComes) {
     with_channel([&](Channel& it) {
         const auto any = [&] { return static_cast<std::uint32_t>(dice()); };
