@@ -41,9 +41,15 @@ bool distortion_info_fill(sCICCmdDistortionInfo& info, const sDistortionCalData&
     info.efl = next(), info.radius = next();
     info.oc_X = next(), info.oc_Y = next();
     info.dis_oc_x = next(), info.dis_oc_y = next();
-    for (std::size_t polynomial = 0; polynomial < std::size(info.polynomials); ++polynomial)
+    // These modules have nothing but the approximations, each with a last term that isn't told.
+    const bool approximated =
+        calibration.version >= DISTORTION_V1 && calibration.version <= DISTORTION_V5;
+    if (approximated) offset = offsetof(sDistortionCalData, c3.base_approx_inverse_coef);
+    for (auto& polynomial : info.polynomials) {
         for (std::size_t i = fromOrder0 ? 0 : 1; i < orders; ++i)
-            info.polynomials[polynomial][i] = next();
+            polynomial[i] = next();
+        if (approximated) next();
+    }
     info.temperature = arch::saturate<std::int32_t>(double{calibration.calSensorTemp});
     return true;
 }

@@ -53,25 +53,26 @@ TEST(ExposureMatching, TheSecondExposureAvoidsBanding) {
     }
 }
 
-TEST(DistortionInfo, BothLayoutsGiveMillionthsAndWrongOrdersNothing) {
-    sDistortionCalData old = {}, recent = {};
-    old.version = DISTORTION_V5, recent.version = DISTORTION_H2;
-    old.c3.efl = recent.h2.efl = 4.25;
-    old.c3.dynamic[6] = recent.h2.dynCoef[7] = -0.5;
-    old.c3.base[0] = recent.h2.baseCoef[1] = 1e9;
+TEST(DistortionInfo, AllLayoutsGiveMillionthsAndWrongOrdersNothing) {
+    sDistortionCalData exact = {}, old = {}, recent = {};
+    exact.version = DISTORTION_Y37, old.version = DISTORTION_V5, recent.version = DISTORTION_H2;
+    exact.c3.efl = old.c3.efl = recent.h2.efl = 4.25;
+    exact.c3.dynamic[6] = old.c3.dynamic_approx_coef[6] = recent.h2.dynCoef[7] = -0.5;
+    exact.c3.base[0] = old.c3.base_approx_coef[0] = recent.h2.baseCoef[1] = 1e9;
     recent.h2.baseCoef[0] = 2;
-    old.calSensorTemp = recent.calSensorTemp = 31.9;
+    exact.calSensorTemp = old.calSensorTemp = recent.calSensorTemp = 31.9;
     for (std::uint8_t i = 0; i < 8; ++i)
         recent.h2.basePolynomialOrder[i] = recent.h2.dynPolynomialOrder[i] = 2 * i;
 
-    for (const auto* const calibration : {&old, &recent}) {
+    for (const auto* const calibration : {&exact, &old, &recent}) {
+        SCOPED_TRACE(+calibration->version);
         sCICCmdDistortionInfo info = {};
         info.polynomials[2][0] = 7;
         ASSERT_TRUE(ic::distortion_info_fill(info, *calibration));
         EXPECT_THAT((std::array{info.efl, info.temperature, info.polynomials[3][7],
                                 info.polynomials[2][1], info.polynomials[2][0]}),
                     testing::ElementsAre(4'250'000, 31, -500'000, INT32_MAX,
-                                         calibration == &old ? 7 : 2'000'000));
+                                         calibration == &recent ? 2'000'000 : 7));
     }
     sCICCmdDistortionInfo info = {};
     recent.h2.dynPolynomialOrder[7] = 13;

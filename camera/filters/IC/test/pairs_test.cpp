@@ -666,7 +666,8 @@ TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
         EXPECT_EQ(camera[0]->filter.DistortionInfoGet(0, &info), 0);
         EXPECT_EQ(camera[0]->filter.DistortionDataGet(0, &places), 0);
         EXPECT_GT(info.efl, 3'000'000);
-        EXPECT_EQ(info.polynomials[0][1], int(data.calibration.c3.base_inverse[0] * 1e6));
+        EXPECT_EQ(info.polynomials[0][1],
+                  int(data.calibration.c3.base_approx_inverse_coef[0] * 1e6));
         EXPECT_EQ(info.extrinsicMatrix[0][3], -9'500'000);
         EXPECT_EQ(data.parameters.sizeX, int(camera[0]->sensor.width));
         EXPECT_FLOAT_EQ(data.parameters.pixSizeMM,
