@@ -30,13 +30,10 @@ void LookaheadWindow::setSliceWindowRCStats(const Frame& frame, const Bits* sett
     ++writing;
 }
 
-bool LookaheadWindow::getSliceWindowRCStats(std::uint32_t displayOrder, SliceType sliceType,
+void LookaheadWindow::getSliceWindowRCStats(std::uint32_t displayOrder, SliceType sliceType,
                                             bool mayBorrow) {
-    if (!Locate(displayOrder)) return false;
-    if (sliceType == SLICE_TYPE_I) {
-        MoveOn();
-        return true;
-    }
+    if (!Locate(displayOrder)) return;
+    if (sliceType == SLICE_TYPE_I) return MoveOn();
 
     bool intraAhead = false;
     for (std::uint32_t ahead = found + 1; ahead < reading; ++ahead)
@@ -54,7 +51,6 @@ bool LookaheadWindow::getSliceWindowRCStats(std::uint32_t displayOrder, SliceTyp
     easier = ratio < easierRatio && quietFrames == 0 && !intraAhead;
 
     MoveOn();
-    return true;
 }
 
 bool LookaheadWindow::Locate(std::uint32_t displayOrder) {

@@ -29,8 +29,8 @@ class LookaheadWindow {
     /// of the frame two before it, and `hold` then speaks of that frame.
     void setSliceWindowRCStats(const Frame& frame, const Bits* settled, bool hold);
 
-    /// The final pass comes to a frame. False, and nothing changes, if the window doesn't know it.
-    bool getSliceWindowRCStats(std::uint32_t displayOrder, SliceType sliceType, bool mayBorrow);
+    /// The final pass comes to a frame. Nothing changes if the window doesn't know it.
+    void getSliceWindowRCStats(std::uint32_t displayOrder, SliceType sliceType, bool mayBorrow);
 
     /// Counts of the frame read last, or of one coded before it.
     const Bits& Found(std::uint32_t framesBefore = 0) const {

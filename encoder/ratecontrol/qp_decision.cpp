@@ -286,17 +286,13 @@ std::int32_t QpDecision::InterQp(double overflow) {
     if (p.complexity <= calmComplexity) {
         qp = std::max(qscale.ToQp(std::sqrt(overflow) * step), s.qpOffset + lowestQpOfCalmScene);
     } else {
+        ReadWindow();
+        const double bitsPerFrame = p.bitrate / p.Rate(s);
         const double bitsAtStepOne = p.cplxrSum / std::max(encoded - p.calmFrames, 1) * p.rceq;
         const double finest = step / (s.dataRateLimitMode ? oneQp * oneQp * oneQp : oneQp);
-        qp = qscale.ToQp(std::max(bitsAtStepOne * overflow / BitsPerFrame(), finest));
+        qp = qscale.ToQp(std::max(bitsAtStepOne * overflow / bitsPerFrame, finest));
     }
     return std::max(qp, p.softMinQp);
-}
-
-double QpDecision::BitsPerFrame() {
-    const bool known = ReadWindow() && !isIntra;
-    if (known && encoded >= 6 && p.bitrate >= s.frameRate) return p.bitrate / s.frameRate;
-    return p.bitrate / p.Rate(s);
 }
 
 // --- limits ---
@@ -445,7 +441,8 @@ double QpDecision::SecondsSinceStart() const {
     return p.clock.HasTimestamps() ? SecondsSinceChange() : now;
 }
 
-bool QpDecision::ReadWindow() {
-    return window && window->getSliceWindowRCStats(request.displayOrder, request.sliceType,
-                                                   p.totalBits > 15 * p.borrowedBits);
+void QpDecision::ReadWindow() {
+    if (window)
+        window->getSliceWindowRCStats(request.displayOrder, request.sliceType,
+                                      p.totalBits > 15 * p.borrowedBits);
 }

@@ -48,7 +48,6 @@ class QpDecision {
     void ForgiveStuckAccount(double& overflow);
     std::int32_t IntraQp();
     std::int32_t InterQp(double overflow);
-    double BitsPerFrame();
 
     std::int32_t LimitSlew(std::int32_t qp) const;
     std::int32_t DataRatePressure(std::int32_t qp) const;
@@ -60,7 +59,7 @@ class QpDecision {
 
     double SecondsSinceStart() const;
     double SecondsSinceChange() const;
-    bool ReadWindow();
+    void ReadWindow();
 
     const SessionSettings& s;
     PassState& p;

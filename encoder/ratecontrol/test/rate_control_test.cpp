@@ -135,6 +135,30 @@ TEST(RateControl, KeepsTheBitrate) {
             }
 }
 
+/// At whatever rate the frames come, the host has said 30.
+TEST(RateControl, KeepsTheBitrateWithLookahead) {
+    const std::pair<std::uint32_t, std::int32_t (*)(std::uint32_t)> rates[] = {
+        {15, [](std::uint32_t) { return 45000; }},
+        {30, [](std::uint32_t) { return 90000; }},
+        {120, [](std::uint32_t) { return 360000; }}};
+    for (const auto& [rate, timescale] : rates) {
+        sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+        params.lookaheadDepth = 15;
+        params.lookAheadPassRcIndex = 1;
+        CodedStream stream(params);
+        stream.timescale = timescale;
+        double bits[2] = {};
+        for (std::uint32_t number = 0; number < 40 * rate; ++number)
+            for (const std::uint32_t pass : {1u, 0u}) {
+                if (pass == 0 && number < params.lookaheadDepth) continue;
+                stream.Code(pass ? number : number - params.lookaheadDepth, pass);
+                if (number >= 20 * rate) bits[pass] += stream.bits;
+            }
+        for (const double sum : bits)
+            EXPECT_NEAR(sum / 20 / params.bitrate, 1, 0.05) << rate;
+    }
+}
+
 TEST(RateControl, TakesANewBitrateAtOnce) {
     CodedStream stream(CodedStream::Session(8 * oneMegabit));
     stream.CodeSeconds(20);
