@@ -128,8 +128,8 @@ const char* H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, U
     RCFrameInfo info = DescribeFrame(call);
     ReferenceChoice choice;
     Positions positions;
+    rateControl.calcFPSinstantaneous(info, call.passIndex);
     if (!allIntra) {
-        rateControl.calcFPSinstantaneous(info, call.passIndex);
         choice.IsThisFrameNonReference =
             rateControl.getIsThisFrameMarkedAsNonReference(&info, call.nonReferenceDetail);
         info.notReferenceCandidate = choice.IsThisFrameNonReference;

@@ -172,6 +172,20 @@ TEST_F(Dpb, ADataRateLimitHoldsTheBitrateDown) {
     EXPECT_EQ(update.requestedBitrate, 800000u);
 }
 
+TEST_F(Dpb, IntraFramesAloneHaveAFrameRateToo) {
+    H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
+    for (std::uint32_t number = 0; number < 3; ++number) {
+        H265ManageDPBBufferParams request = Request(number, FRAME_TYPE_IDR);
+        request.idrPeriod = 1;
+        frame.timeStamp = number;
+        frame.timeScale = 120;
+        rateControl.updatePTS(describeFrame(frame, update));
+        dpb.ManageDPBBuffer(request, false);
+    }
+    EXPECT_EQ(rateControl.Pass(0).clock.Rate(), 120);
+}
+
 TEST_F(Dpb, TheLowResolutionSearchTakesTheNearestPictures) {
     H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
     ASSERT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 0), 0u);
