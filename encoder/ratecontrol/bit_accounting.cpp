@@ -58,7 +58,8 @@ bool BitAccounting::KeepDataRateLimits() {
     p.consecutiveDrops = 0;
     p.prevFrameQp2 = p.prevFrameQp;
     FollowPressure(p.atMaxQpCount == warningFrames || p.bufferFullCount == warningFrames);
-    MoveBuffer(bits - (isIntra ? 3 : 1) * bitsPerFrame);
+    // A key frame may cost as much as three others, unless there are no others.
+    MoveBuffer(bits - (isIntra && !s.IsAllIntra() ? 3 : 1) * bitsPerFrame);
     return true;
 }
 

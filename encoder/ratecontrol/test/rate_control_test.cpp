@@ -456,6 +456,16 @@ TEST(RateControl, DataRateLimitsHold) {
     }
 }
 
+TEST(RateControl, DataRateLimitsHoldForIntraFramesAlone) {
+    sCRCInitParams params = CodedStream::Session(40 * oneMegabit);
+    params.codec = params.dataRateLimitMode = params.idrPeriod = 1;
+    CodedStream stream(params);
+    stream.frame.limitSeconds[0] = 1;
+    stream.frame.limitBits[0] = 44 * oneMegabit;
+    stream.CodeSeconds(10);
+    EXPECT_NEAR(stream.CodeSeconds(1) / params.bitrate, 1, 0.05);
+}
+
 TEST(RateControl, DataRateWindowsEndAtTheLatestFrameShown) {
     const float seconds[] = {1, 0.25f}, bits[] = {1e6f, 1e6f};
     DataRateLimits limits;
