@@ -225,6 +225,7 @@ void CAVCController::ProcessPipeReset() {
         hw::write(reg::dma::lrmeResultsIn[channel], 0);
     if (bLargeFrame) {
         switchOffReconstruction(video);
+        switchOffSearch();
         hw::write(reg::avc::DeblockControl, 0);
     }
     encoderDebug(" - CAVCommonController::ProcessPipeReset\n");

@@ -220,7 +220,7 @@ void CAVCController::SetReconstruction(const Run& run) const {
                  picture.reconstructedLumaMsb, picture.reconstructedLumaLsb);
     encoderDebug("AVC COMMON:: encoder_addr_dst_chroma_msb = 0x%08x lsb = 0x%08x\n",
                  picture.reconstructedChromaMsb, picture.reconstructedChromaLsb);
-    if (bLargeFrame) return;
+    if (bLargeFrame || picture.reconstructedLumaMsb == 0) return switchOffReconstruction(video);
     const std::uint32_t fromTop[2] = {0, 16 * widthInMbs * (IsDeep() ? 10 : 8) * heightInMbs};
     programReconstruction(picture, Layout(), run.IsRestart() ? reconstructionResume : fromTop);
 }

@@ -109,7 +109,11 @@ void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video) {
     if (video.PipeFlags.compressedReferences)
         hw::write(dma::reconLuma + dma::recon_luma::compression,
                   std::uint32_t{video.PipeFlags.compressionLevel} << 9 | 0x102);
-    hw::write(dma::reconLuma, 0);
+    for (const std::uint32_t channel : {dma::reconLuma, dma::reconChroma, dma::reconChromaLsb})
+        hw::write(channel, 0);
+}
+
+void switchOffSearch() {
     hw::write(dma::lrmeSource, dma::idle);
     hw::write(dma::lrmeScaled, 0);
     hw::clear(reg::common::interruptEnable, reg::common::done::lrme);

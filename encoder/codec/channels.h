@@ -28,8 +28,10 @@ void doWithoutRecords(bool isSo);
 void resetReferenceSlots(bool hasSecondMotionUnit);
 /// The search's reset line, its references and its result channels.
 void resetSearch();
-/// For bLargeFrame: no reconstruction and no search. The pipe's reset has switched off the chroma.
+/// For frames that no other refers to: bLargeFrame, or where the host has lent no place.
 void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video);
+/// For bLargeFrame.
+void switchOffSearch();
 
 // --- the motion search ---
 

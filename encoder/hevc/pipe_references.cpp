@@ -121,7 +121,8 @@ void CHEVCController::SetReconstruction(const Run& run) const {
                  picture.reconstructedLumaMsb, picture.reconstructedLumaLsb);
     encoderDebug("HEVC COMMON:: encoder_addr_dst_chroma_msb = 0x%08x lsb = 0x%08x\n",
                  picture.reconstructedChromaMsb, picture.reconstructedChromaLsb);
-    if (bLargeFrame) return switchOffReconstruction(video);
+    if (bLargeFrame) switchOffSearch();
+    if (bLargeFrame || picture.reconstructedLumaMsb == 0) return switchOffReconstruction(video);
 
     constexpr std::uint32_t lastGroup[] = {0, 3, 5, 4};
     const std::uint32_t rows = video.ui32Height / 16;

@@ -33,6 +33,7 @@ void CHEVCController::ResetPipe(bool isLight) const {
         if (!bLrmeEnabled) resetSearch();
         if (bLargeFrame) {
             switchOffReconstruction(video);
+            switchOffSearch();
             hw::write(reg::loop_filter::enable, 0); // the loop filters
             hw::write(reg::loop_filter::offsetEnable, 0);
         }

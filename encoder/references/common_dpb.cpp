@@ -31,8 +31,7 @@ std::uint32_t CMIRELCommonDPB::ProvideReferenceFrames(std::uint32_t num_ref_fram
         return kRefused;
     }
 
-    // The hardware would write every picture whose turn it is to address 0. Only IDR frames alone
-    // need none.
+    // Nothing can refer to a picture that has no place. Only IDR frames alone need none.
     const std::span pictures = std::span(params->p_apsReconPictures[pass]).first(num_ref_frame + 1);
     if (params->rc.ui32IdrPeriod != 1 &&
         std::ranges::any_of(pictures, [](const auto& picture) { return picture[0] == 0; }))
