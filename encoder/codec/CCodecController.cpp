@@ -99,6 +99,13 @@ CCodecController::FramePlace CCodecController::GetFrameType(MIREL_PICMGMT_PARAMS
             choice.decision.reference};
 }
 
+void CCodecController::TakeTime(const MIREL_PICMGMT_PARAMS& picture) {
+    if (!rateControl) return;
+    RCFrameInfo info = describeFrame(picture.FrameInfo(), picture.RateControlUpdate());
+    info.passIndex = picture.passSelector == PASS_LOOK_AHEAD;
+    rateControl->updatePTS(info);
+}
+
 // --- a session's start ---
 
 MirelStatus CCodecController::Init(const sCMirelInitCmdInternalParams& params,

@@ -22,6 +22,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     void PostInit(std::uint8_t postInitArg0, std::uint8_t postInitArg1) final;
     Session GetSession() const final;
     FramePlace GetFrameType(MIREL_PICMGMT_PARAMS& picture) final;
+    void TakeTime(const MIREL_PICMGMT_PARAMS& picture) final;
 
     MirelStatus StartLRME(const sCmdInformation& frame, std::int32_t channel) final;
     MirelStatus StartPipe(const sCmdInformation& frame, std::int32_t channel) final;

@@ -47,6 +47,8 @@ class CMIRELControllerBase : public CMIRELFilterBase {
 
     /// Writes type and group position into the picture's record. Frames come in display order.
     virtual FramePlace GetFrameType(MIREL_PICMGMT_PARAMS& picture) = 0;
+    /// In place of that for a frame whose type the host names.
+    virtual void TakeTime(const MIREL_PICMGMT_PARAMS& picture) = 0;
 
     /// With an error the hardware has not been started, and the frame gets no further run.
     virtual MirelStatus StartLRME(const sCmdInformation& frame, std::int32_t channel) = 0;

@@ -308,6 +308,8 @@ MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
         encoderDebug("ProcEnc:: (%d, %d); (%d, %d) \n", picture.limitDuration[0],
                      picture.limitBytes[0], picture.limitDuration[1], picture.limitBytes[1]);
         place = client.pController->GetFrameType(picture);
+    } else {
+        client.pController->TakeTime(picture);
     }
     const CMIRELPriorityQueue::FrameInfo frame = {.temporalId = place.temporalId,
                                                   .virtualTemporalId = place.virtualTemporalId,

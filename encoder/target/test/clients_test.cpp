@@ -220,6 +220,12 @@ TEST_F(EncoderFirmware, AStreamKeepsItsBitrateWhateverItsFirstNumber) {
         EXPECT_NEAR(8. * alone(settings, 60).size() * 120 / 60 / settings.bitrate, 1, 0.15)
             << first;
     }
+    // Whoever names the types.
+    settings.adjust_encode = [](uCMirelCmd& it) {
+        auto& frame = chip::picture_of(it).sFrameInfo;
+        frame.frameType = frame.frameNumber ? FRAME_TYPE_P : FRAME_TYPE_IDR;
+    };
+    EXPECT_NEAR(8. * alone(settings, 60).size() * 120 / 60 / settings.bitrate, 1, 0.15);
 }
 
 TEST_F(EncoderFirmware, ASecondInitMayLeaveTheReferencesToTheFirmware) {
