@@ -12,7 +12,7 @@ void FlatAreas::InitFlatMbLowQPParams(const MIREL_FW_RC_PARAMS& rc, const Pictur
     if (!rc.bFlatAreaLowQpEn) return;
 
     constexpr double samplesPerPixel[] = {1, 1.5, 2, 3};
-    const std::uint32_t frameRate = rc.ui32ExpectedFrameRate ? rc.ui32ExpectedFrameRate : 30;
+    const std::uint32_t frameRate = rc.FrameRate();
     const double bpp = rc.ui32Bitrate / (samplesPerPixel[std::min(picture.chroma_format_idc, 3u)] *
                                          256 * macroblocks * frameRate);
     encoderDebug("lumo_debug: bpp=%.4f, bitrate=%d, framerate=%d,", bpp, rc.ui32Bitrate, frameRate);

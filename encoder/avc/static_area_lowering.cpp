@@ -25,8 +25,7 @@ bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, std::uint32_t width
     mapBits = width * height;
     period = selector == kOnTask ? 4 : 3;
     const std::uint32_t baseRate = rc.ui32AverageNonDroppableFrameRate;
-    hasDroppableFrames =
-        selector != kByHost && baseRate != 0 && baseRate < rc.ui32ExpectedFrameRate;
+    hasDroppableFrames = selector != kByHost && baseRate != 0 && baseRate < rc.FrameRate();
     place = 0;
     hasCounts = false;
     bCbp0CntBufReset = true;

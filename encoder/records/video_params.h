@@ -56,6 +56,8 @@ struct MIREL_FW_RC_PARAMS {
     MIREL_TUNING_BLOCK TuningBlock;
     std::uint32_t refPatternCounts[3];
     std::uint32_t reserved1584;
+
+    std::uint32_t FrameRate() const { return ui32ExpectedFrameRate ? ui32ExpectedFrameRate : 30; }
 };
 
 /// The part of the host's session set-up that both codecs read alike. Addresses are the device's;

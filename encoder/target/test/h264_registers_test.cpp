@@ -197,6 +197,33 @@ TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {
     EXPECT_EQ(hardware.peek(reg::avc::DeblockControl), 0xEu << 16 | 3 << 20);
 }
 
+/// Others may be left out, and a still area that gets finer and coarser again flickers.
+TEST_F(H264Registers, StillAreasAreLoweredInReferencesAloneAtAnUnknownFrameRateToo) {
+    for (const std::uint32_t frameRate : {0, 30}) {
+        chip::SessionSettings settings = small();
+        settings.rate_control = MIREL_RC_ON;
+        settings.adjust_init = [=](uCMirelCmd& init) {
+            MIREL_FW_RC_PARAMS& rc = video_of(init).rc;
+            rc.bEnableQPMod = rc.eStaticAreasLowQpSel = 1;
+            rc.ui32AverageNonDroppableFrameRate = 15;
+            rc.ui32ExpectedFrameRate = frameRate;
+        };
+        Recording recording(system, settings);
+        unsigned lowered[2] = {}; // in references, in others
+        recording.on_frame = [&](const auto&, const CODED_DATA_HDR& coded) {
+            const bool isLowered =
+                inputWord(offsetof(avc_block::MbInput, qpModData.staticAreas.mode)) != 0;
+            lowered[coded.IsThisFrameMarkedAsNonReferenceReturned != 0] += isLowered;
+        };
+        ASSERT_TRUE(recording.open());
+        for (int frame = 0; frame < 16; ++frame)
+            ASSERT_TRUE(recording.encodeNext() && recording.finish());
+        EXPECT_GT(lowered[0], 0u) << frameRate;
+        EXPECT_EQ(lowered[1], 0u) << frameRate;
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 /// Each is the last record of its buffer, which the hardware doesn't get to write.
 TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
     constexpr std::uint32_t columns = 12, rows = 16, size = 16 * columns * rows;
