@@ -106,6 +106,7 @@ class CAVCController final : public CCodecController {
     // --- pipe_setup.cpp ---
     void setPipe(Run& run);
     void SetPipeControl(const Run& run) const;
+    std::uint32_t PictureAt(std::uint32_t luma) const;
     void SetReferences(Run& run) const;
     void SetMacroblockRecords(const Run& run) const;
     void SetReconstruction(const Run& run) const;

@@ -132,6 +132,14 @@ void CAVCController::SetPipeControl(const Run& run) const {
     hw::write(reg::common::rowsWide, run.rows & 0x1FFE);
 }
 
+/// Tells the host's references apart: they have no numbers.
+std::uint32_t CAVCController::PictureAt(std::uint32_t luma) const {
+    const auto& pictures = video.p_apsReconPictures[EncCommParams.dpbPassIndex];
+    const auto* const found =
+        std::ranges::find_if(pictures, [=](const auto& picture) { return picture[0] == luma; });
+    return static_cast<std::uint32_t>(found - pictures);
+}
+
 void CAVCController::SetReferences(Run& run) const {
     const MIREL_PICMGMT_PARAMS& picture = *run.picture;
     const H264_SLICE_HEADER_PARAMS& slice = *run.slice;
@@ -166,7 +174,9 @@ void CAVCController::SetReferences(Run& run) const {
 
             run.Word(reg::avc::references[slot]) = descriptor;
             run.Word(reg::avc::pictureOrder[slot]) =
-                asWord((list ? chosen.l1 : chosen.l0)[i].identifier);
+                video.rc.ui32RCFlag == MIREL_RC_OFF
+                    ? PictureAt(addresses.lumaMsb[i])
+                    : asWord((list ? chosen.l1 : chosen.l0)[i].identifier);
             std::ranges::copy(weightsOf(slice.wp, list, i).Words(),
                               &run.Word(reg::avc::weights[slot]));
         }

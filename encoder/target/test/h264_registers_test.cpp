@@ -197,6 +197,24 @@ TEST_F(H264Registers, TheDeblockingFilterIsAsStrongAsTheSliceSays) {
     EXPECT_EQ(hardware.peek(reg::avc::DeblockControl), 0xEu << 16 | 3 << 20);
 }
 
+TEST_F(H264Registers, TheDeblockingFilterTellsTheHostsReferencesApart) {
+    chip::SessionSettings settings = small();
+    settings.rate_control = MIREL_RC_OFF;
+    settings.b_frames = 1;
+    settings.references = 2;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(5)); // a B frame comes last
+    const auto order = [&](std::uint32_t slot) {
+        return hardware.peek(reg::avc::pipe + reg::avc::pictureOrder[slot]);
+    };
+    const auto address = [&](std::uint32_t slot) {
+        return hardware.peek(reg::dma::referenceLuma[slot] + reg::dma::reference_luma::address);
+    };
+    for (const auto& [one, other] : {std::pair{0, 1}, {0, 2}, {1, 2}})
+        EXPECT_EQ(order(one) == order(other), address(one) == address(other)) << one << other;
+    EXPECT_NE(address(0), address(2));
+}
+
 /// Others may be left out, and a still area that gets finer and coarser again flickers.
 TEST_F(H264Registers, StillAreasAreLoweredInReferencesAloneAtAnUnknownFrameRateToo) {
     for (const std::uint32_t frameRate : {0, 30}) {
