@@ -122,9 +122,9 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
     bGlobalMotion = bGlobalMotion || picture.bGlobalMotion;
     if (bGlobalMotion && slice.num_ref_idx_l0_active_minus1 > 0) ShortenList(slice, 0, 0);
     // Where the firmware chooses the pipe's references, there will be as many as last time.
-    std::uint32_t searchRange = video.search_range;
-    if (searchRange == kFourReferences)
-        searchRange = ManagesPictures() ? runs[pipeContext].searchRange : ChooseSearchRange(slice);
+    const std::uint32_t searchRange = video.search_range == kFourReferences && ManagesPictures()
+                                          ? runs[pipeContext].searchRange
+                                          : ChooseSearchRange(slice);
     // The firmware's own QPs have the bit depth's offset already.
     const std::int64_t qp = std::int64_t{slice.slice_qp_delta} + pps.init_qp_minus26 + 26 +
                             (ManagesPictures() ? 0 : QpBdOffset());

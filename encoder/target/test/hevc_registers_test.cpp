@@ -267,6 +267,23 @@ TEST_F(HevcRegisters, SearchInThePipesWindowsAndReferences) {
     }
 }
 
+/// The pipe looks for their blocks around no global motion.
+TEST_F(HevcRegisters, SearchThePyramidsBFramesAsThePipeDoes) {
+    chip::SessionSettings settings = with(
+        [](uCMirelCmd& init) {
+            video_of(init).search_range = 4;
+            video_of(init).bGlobalMotionEn = 1;
+            video_of(init).RpsOption = 0;
+        },
+        [](uCMirelCmd& it) { it.hevcEncode.picture.bGlobalMotion = 1; });
+    settings.search = true;
+    settings.b_frames = 3;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(5)); // a B frame comes last
+    EXPECT_EQ(reg::lrme::searchRange.of(hardware.peek(reg::lrme::mode)), 0u);
+    EXPECT_EQ(reg::reference::globalMotion.of(hardware.peek(reg::decision::references)), 0u);
+}
+
 TEST_F(HevcRegisters, SearchADeepPictureByItsQp) {
     chip::SessionSettings settings = with([](uCMirelCmd& init) {
         init.hevcInit.sps.bit_depth_luma_minus8 = init.hevcInit.sps.bit_depth_chroma_minus8 = 2;
