@@ -107,7 +107,7 @@ void CDSControllerFiske::ProcessBackEndDeInit() {
     delete std::exchange(dummyVideoPool, nullptr);
     delete std::exchange(generalProcessGPInfoPool, nullptr);
     stripProcessingFrameCnt = stripsBeforeStop = 0;
-    hFlow->DeleteProcessBackEnd();
+    // They go first, since the host may ask for Info() meanwhile.
     hAlgoControl = nullptr;
     hBayerProc = nullptr;
     hNoiClrProc = nullptr;
@@ -115,6 +115,7 @@ void CDSControllerFiske::ProcessBackEndDeInit() {
     hPDAF = nullptr;
     hTimeMachine = nullptr;
     hVideoFlow = {};
+    hFlow->DeleteProcessBackEnd();
 }
 
 /// The host's own jobs end, too: nobody would run them any more.

@@ -22,7 +22,8 @@ CDSControllerBase::CDSControllerBase(const char* name, CObject* parent, bool cac
                                      CBufferPoolDynamicManager* poolManager, std::size_t channels,
                                      bool prints, bool frequencyFixed)
     : CObject(name, parent), pipelineFrequencyFixed(frequencyFixed), sharedCached(cached),
-      hPoolMan(poolManager), chTot(channels), printEnable(prints) {}
+      hPoolMan(poolManager), chTot(channels), printEnable(prints),
+      channelInfo(channels, "channelInfo != 0") {}
 
 void CDSControllerBase::CommonInitialization() {
     constexpr std::size_t dummy_id = 29;
@@ -36,7 +37,6 @@ void CDSControllerBase::CommonInitialization() {
         NameAppend(name, "BPDummy"), this, hPoolMan, sharedCached, dummy_id, dummy_buffers, false);
     PELLUM_CHECK(PRE, dummyPool != 0);
 
-    channelInfo = HeapArray<Channel>(chTot, "channelInfo != 0");
     for (std::size_t ch = 0; ch < chTot; ++ch) {
         ChannelCommonInit(ch);
         channelInfo[ch].fesOutputWidth = channelInfo[ch].fesMaxOutputWidth;

@@ -18,6 +18,7 @@
 #include "chip/host/camera/phase_engine.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
+#include "chip/host/pellum/debug_client.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -1260,6 +1261,20 @@ TEST_F(HalfDeadLens, IsReportedOnceForEachSelectedConfiguration) {
         EXPECT_EQ(camera.rpc().notifications.size(), selected);
     }
     EXPECT_TRUE(stream.start() && stream.wait_for_frames(2));
+}
+
+TEST(WholeLife, ObjectsCanBeListedWhileTheyComeAndGo) {
+    CameraDevice it(194);
+    chip::PellumHost& host = it.system.host;
+    chip::DebugClient debug(host);
+    unsigned lists = 0;
+    host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        lists += debug.report_on(pellum::debug::Command::info_recursive, 0).has_value();
+        return host.memory().answer(request);
+    });
+    EXPECT_TRUE(it.system.boot() && it.camera.start(1 << wide) && it.camera.stop())
+        << it.machine.stop_text();
+    EXPECT_GT(lists, 50u);
 }
 
 } // namespace camera::test
