@@ -36,7 +36,8 @@ struct Priority : Work {
     /// The queues that are taken, as the scheduler would choose them.
     static std::vector<std::uint32_t> order() {
         std::vector<std::uint32_t> queues;
-        for (const std::uint32_t queue : members(~table().available_queues))
+        for (const std::uint32_t queue :
+             members(~table().available_queues | queue_table(kind).busy_entries))
             queues.push_back(queue);
         std::ranges::sort(queues, {},
                           [](auto queue) { return scheduler(kind).queue_priority[queue]; });
@@ -117,6 +118,22 @@ TEST_F(Priority, AChannelIsPushedBehindOthersOfItsClass) {
         kqoPrioritySort(table());
         kqoResequenceQueues(table(), kind, &pushed);
         EXPECT_THAT(order(), ElementsAre(4, 2, 3, 1, 5, 0));
+    });
+}
+
+TEST_F(Priority, APartialRenderIsNumberedWithItsChannel) {
+    run([&] {
+        const auto render_early = [](const wire::Channel& channel, std::uint32_t queue) {
+            queue_table(kind).entries[queue].work.channel.address = address(&channel);
+            queue_table(kind).busy_entries |= 1u << queue;
+            set_order(kind, queue, queue_order(class_of(channel), 1000));
+        };
+        wire::Channel& pushed = open(1, {0});
+        render_early(open(1, {1}), 8);
+        render_early(open(1, {}), 9);
+        kqoResequenceQueues(table(), kind, &pushed);
+        open(1, {2});
+        EXPECT_THAT(order(), ElementsAre(1, 8, 9, 0, 2));
     });
 }
 

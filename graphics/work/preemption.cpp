@@ -28,10 +28,16 @@ void stop_work_of(Channel* channel, DataMaster kind, Preparation prepare) {
 }
 
 void number_queues(kqoPriorityTable& table, DataMaster kind, Entry entry) {
-    for_each_queue(table, entry, [&](std::uint32_t queue) {
+    if (entry.free) return;
+    const auto number = [&](std::uint32_t queue) {
         set_order(kind, queue, queue_order(entry.priority_class, table.sequence));
         table.sequence += 1;
-    });
+    };
+    for_each_queue(table, entry, number);
+    // The entry doesn't count partial renders, which would fall behind all later work.
+    const wire::QueueTable& queues = queue_table(kind);
+    for (const std::uint32_t queue : members(queues.busy_entries & table.available_queues))
+        if (queues.entries[queue].work.channel == table.channels[entry.position]) number(queue);
 }
 
 void number_all_queues(kqoPriorityTable& table, DataMaster kind, std::uint32_t last) {
@@ -39,7 +45,6 @@ void number_all_queues(kqoPriorityTable& table, DataMaster kind, std::uint32_t l
     Entry waiting; // `last`, once it has been met
     for (std::uint32_t place = 0; place < entries_in_use(table); ++place) {
         const Entry entry = Entry::from(table.entries[place]);
-        if (!entry.has_queues()) continue;
         if (place == last) {
             waiting = entry;
             continue;
