@@ -277,6 +277,17 @@ TEST_F(Stamps, WorkThatWasLeftOutHoldsNobodyUpWhoComesLater) {
         add(gone);
         kick(gone);
         EXPECT_EQ(later.stamp, 2u);
+
+        add(gone).command.context = 64;
+        kick(gone);
+        wait_for(gone, later, 3);
+        add(gone);
+        kick(gone);
+        wait_for(later, gone, 3);
+        add(later);
+        kick(later);
+        EXPECT_EQ(later.stamp, 3u);
+        EXPECT_EQ(gone.stamp, 4u);
     });
 }
 

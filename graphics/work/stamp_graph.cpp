@@ -72,8 +72,11 @@ void StampGraph::bind(std::uint32_t row, wire::Channel& channel, DataMaster kind
     release(row);
     const std::uint8_t first = entry_index(index);
     const std::uint8_t priority_class = channel.priority_class % class_count;
-    rows[row] = {channel.stamp_entries, &channel, first, first, first, first,
-                 priority_class,        kind,     false, 0,     false};
+    // Work that was left out writes no stamp: only this value tells others that it is over.
+    const std::uint32_t last_value = rows[row].last_value;
+    const bool goes_on = rows[row].has_left_out && entry_index(last_value + 1) == first;
+    rows[row] = {channel.stamp_entries, &channel, first,   first,      first, first,
+                 priority_class,        kind,     goes_on, last_value, false};
     of_class[priority_class] |= row_bit(row);
     of_kind[index_of(kind)] |= row_bit(row);
 }
