@@ -74,6 +74,20 @@ TEST_F(OutOfMemory, AHostThatHasNoMoreIsNotAskedButMayWantToKnow) {
     expect_rest();
 }
 
+TEST_F(OutOfMemory, TheBuffersOfAllFramesThatAreToldTogetherAreTakenBack) {
+    area->keep_on = 1;
+    chip::GpuParameterBuffer &small = driver.open_buffer(space, {.most_blocks = 1}),
+                             &other = driver.open_buffer(space);
+    boot();
+    draw(small, 40, 'o', {.reports_parts = true});
+    const GpuTicket last = draw(other, 20).render;
+    ignore_for(10'000); // the first frame waits for an answer meanwhile
+    EXPECT_THAT(story, testing::Contains("p done"));
+    ASSERT_TRUE(driver.wait(last));
+    EXPECT_EQ(small.record().descriptor, wire::no_buffer);
+    EXPECT_EQ(other.record().descriptor, wire::no_buffer);
+}
+
 TEST_F(OutOfMemory, TwoFramesMayFillOneBufferTogether) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});
     GpuChannel &other_vertex = open(GpuDataMaster::vertex),

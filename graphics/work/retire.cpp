@@ -70,25 +70,6 @@ void update_statistics(wire::WorkRecord& geometry, const wire::ParameterBuffer* 
     hand_back(geometry);
 }
 
-bool retire_render(Retirement& retirement, Channel& channel, wire::RenderCommand& render,
-                   const kqoStampEntry& entry) {
-    if (waits_for_host(channel)) return false;
-    if (render.partial_renders && render.ask_host && !render.host_was_asked) {
-        render.host_was_asked = 1;
-        ask_host_about(channel, render.stamp, Request::partial_renders);
-        trace(TraceCode::partial_renders_told, &channel, render.submission, render.partial_renders);
-        return false;
-    }
-    retirement.row.submission = render.submission;
-    retirement.row.parameter_buffer = render.parameter_buffer;
-    retirement.partial_renders += render.partial_renders;
-    pixel_record().retired += 1;
-    if (wire::WorkRecord* const geometry = render.saved_context)
-        update_statistics(*geometry, render.parameter_buffer);
-    retire(retirement.row, DataMaster::pixel, render, entry);
-    return true;
-}
-
 /// When its last render is done.
 void reclaim(wire::ParameterBuffer& buffer, std::uint32_t submission) {
     const wire::u32* const submitted = buffer.renders_submitted;
@@ -99,6 +80,28 @@ void reclaim(wire::ParameterBuffer& buffer, std::uint32_t submission) {
         KQOParameterBufferCleanup(&buffer);
     }
     hand_back(buffer);
+}
+
+bool retire_render(Retirement& retirement, Channel& channel, wire::RenderCommand& render,
+                   const kqoStampEntry& entry) {
+    if (waits_for_host(channel)) return false;
+    if (render.partial_renders && render.ask_host && !render.host_was_asked) {
+        render.host_was_asked = 1;
+        ask_host_about(channel, render.stamp, Request::partial_renders);
+        trace(TraceCode::partial_renders_told, &channel, render.submission, render.partial_renders);
+        return false;
+    }
+    wire::ParameterBuffer* const buffer = render.parameter_buffer;
+    if (wire::ParameterBuffer* const last = retirement.row.parameter_buffer; last && last != buffer)
+        reclaim(*last, retirement.row.submission);
+    retirement.row.submission = render.submission;
+    retirement.row.parameter_buffer = buffer;
+    retirement.partial_renders += render.partial_renders;
+    pixel_record().retired += 1;
+    if (wire::WorkRecord* const geometry = render.saved_context)
+        update_statistics(*geometry, buffer);
+    retire(retirement.row, DataMaster::pixel, render, entry);
+    return true;
 }
 
 } // namespace
