@@ -188,7 +188,8 @@ void kqoSampleCounters(const Sample& sample) {
 
 void stop_sampler() {
     kqoSampler.open_marks = 0;
-    if (kqoSampler.deferred_start) kqoRunThreadUntilWaiting(thread_of(Context::sampler));
+    // Whoever has woken it: command streams can, too.
+    kqoRunThreadUntilWaiting(thread_of(Context::sampler));
 }
 
 void let_sampler_finish() {

@@ -1,5 +1,6 @@
 // Counter samples in the host's ring.
 
+#include "graphics/core/events.h"
 #include "graphics/sampling/counters.h"
 #include "graphics/sampling/sampler.h"
 #include "graphics/sampling/sampling_control.h"
@@ -236,6 +237,17 @@ TEST_F(SampledJobs, APowerOffEndsAMarkThatWasLeftOpen) {
     send(wire::HostMessage::Type::wake);
     expect_rest();
     EXPECT_EQ(kqoSampler.open_marks, 0u);
+}
+
+// Beside the timeline block, only a command of the work's stream wakes it.
+TEST_F(SampledJobs, TheThreadLeavesAGpuWithoutPowerAlone) {
+    boot();
+    host.control(wire::Control::load_timeline_blocks, timeline_block());
+    start(SamplingMode::blocks, wire::sampling_flag::interval, 0, 1000);
+    gpu.listeners.activity = [](const auto&) { kqoPostEvent(kqoSamplerEvents, 1); };
+    driver.submit(compute, job('a', 100));
+    expect_rest();
+    EXPECT_GT(words_written(), 0u);
 }
 
 TEST_F(SampledJobs, AFailureEndsAnOpenMark) {
