@@ -92,7 +92,7 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
     const std::uint32_t scaled = picture.reconstructedLowResolution;
     hw::write(dma::lrmeScaled + dma::address, scaled ? scaled + pitch * (search.startRow / 4) : 0);
     hw::write(dma::lrmeScaled + dma::stride, pitch);
-    hw::write(dma::lrmeScaled, enabled);
+    hw::write(dma::lrmeScaled, scaled ? enabled : 0);
     setSearchLambda(video.rc.ME_LowResLambda, qp);
 
     hw::set(reg::common::interruptEnable, reg::common::done::lrme);

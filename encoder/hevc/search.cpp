@@ -213,7 +213,8 @@ void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t
     encoderDebug("HEVC COMMON:: low_res_scaled_luma_addr :%08x\n", scaled);
     hw::write(dma::lrmeScaled + dma::address, scaled);
     hw::write(dma::lrmeScaled + dma::stride, stride);
-    hw::write(dma::lrmeScaled, dma::enabled | dma::attributes(lowResolutionDmaAttributes));
+    hw::write(dma::lrmeScaled,
+              scaled ? dma::enabled | dma::attributes(lowResolutionDmaAttributes) : 0);
     hw::write(dma::lrmeScaled + dma::contextOffset, 0);
     setVectorCosts(video.rc.ME_LowResLambda, search.qp);
 

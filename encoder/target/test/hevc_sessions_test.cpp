@@ -414,20 +414,23 @@ TEST_F(HevcSessions, APictureTooLargeToReconstructIsCodedWithoutSearch) {
 
 TEST_F(HevcSessions, IntraFramesAloneAreNotWrittenWhereTheHostHasLentNoPlace) {
     for (const auto codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
-        Recording recording(system,
-                            {.codec = codec,
-                             .width = 48,
-                             .height = 48,
-                             .idr_period = 1,
-                             .adjust_init = [](uCMirelCmd& init) {
-                                 for (auto& picture : chip::video_of(init).p_apsReconPictures[0])
-                                     picture[0] = picture[1] = 0;
-                             }});
+        Recording recording(system, {.codec = codec,
+                                     .width = 48,
+                                     .height = 48,
+                                     .idr_period = 1,
+                                     .adjust_init = [](uCMirelCmd& init) {
+                                         for (auto& picture : video_of(init).p_apsReconPictures[0])
+                                             picture[0] = picture[1] = 0;
+                                         std::ranges::fill(video_of(init).lowResolutionPictures[0],
+                                                           0);
+                                     }});
         recording.on_frame = nullptr;
         ASSERT_TRUE(recording.record(2));
         EXPECT_THAT(answersOf(recording), Each(kSuccess));
-        EXPECT_EQ(hardware.peek(encoder_reg::dma::reconLuma), 0u);
-        EXPECT_EQ(hardware.peek(encoder_reg::dma::reconChroma), 0u);
+        for (const std::uint32_t channel :
+             {encoder_reg::dma::reconLuma, encoder_reg::dma::reconChroma,
+              encoder_reg::dma::lrmeScaled})
+            EXPECT_EQ(hardware.peek(channel), 0u);
         ASSERT_EQ(recording.stop(), kSuccess);
     }
 }
