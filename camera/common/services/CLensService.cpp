@@ -187,13 +187,14 @@ int CLensService::AddLenXYPos(std::size_t ch, const _sLenPositionXY* lenXY) {
     return samples.AddIfLater(record) ? 0 : -1;
 }
 
-int CLensService::GetLatestXY(std::size_t ch, float* x, float* y) const {
+int CLensService::GetLatestXY(std::size_t ch, float* x, float* y, std::uint64_t* time) const {
     PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
     const CScopedLock guard(mutex);
     const XYRecord* const record = channels_[ch].xy.Newest();
     if (record == nullptr) return -1;
     *x = record->x;
     *y = record->y;
+    if (time != nullptr) *time = record->ispTimeStamp;
     return 0;
 }
 

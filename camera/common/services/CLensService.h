@@ -48,7 +48,7 @@ class CLensService final : public CObject, public Singleton<CLensService> {
 
     int AddLenXYPos(std::size_t ch, const _sLenPositionXY* lenXY);
     int GetLenXYByIndex(std::size_t ch, std::uint64_t index, _sLenPositionXY* lenXY) const;
-    int GetLatestXY(std::size_t ch, float* x, float* y) const;
+    int GetLatestXY(std::size_t ch, float* x, float* y, std::uint64_t* time = nullptr) const;
     int GetLenXYIndexByTs(std::size_t ch, std::uint64_t ts, std::uint64_t& lower,
                           std::uint64_t& upper, bool& predict) const;
     /// Both are 0 when it fails.

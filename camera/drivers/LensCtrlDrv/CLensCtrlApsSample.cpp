@@ -102,13 +102,17 @@ int CLensCtrlApsDrv::I2CEventApsOnly() {
     float x = 0, y = 0;
     sApsPositionSample neighbour = {};
     if (lenses != nullptr) {
-        lenses->GetLatestXY(0, &x, &y);
-        constexpr std::uint64_t fresh = 30 * ISP_TIME_CODES_PER_MS;
-        if (lenses->GetLatestApsPos(0, &neighbour) == 0 &&
-            timeCode - neighbour.ispTimeStamp < fresh)
+        const auto is_fresh = [&](std::uint64_t time) {
+            return timeCode - time < 30 * ISP_TIME_CODES_PER_MS;
+        };
+        std::uint64_t seen = 0;
+        lenses->GetLatestXY(0, &x, &y, &seen);
+        if (lenses->GetLatestApsPos(0, &neighbour) == 0 && is_fresh(neighbour.ispTimeStamp)) {
             pAF->ApsOisInterOffsetSet(neighbour.oisInteraction);
-        else
-            neighbour = {}; // it is off
+        } else {
+            neighbour = {};                 // its focus is off,
+            if (!is_fresh(seen)) x = y = 0; // and its stabiliser, which may run alone
+        }
     }
     pAF->APSSetB1B2(neighbour.oisDrive1, neighbour.oisDrive2);
     RunAps(mode, arch::saturate<int>(x * 256), arch::saturate<int>(y * 256), neighbour.current,

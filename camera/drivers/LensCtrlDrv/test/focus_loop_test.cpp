@@ -1,6 +1,7 @@
 // The focus's loop on a board's bus, judged by where the lens really is.
 
 #include "camera/common/PooledSemaphore.h"
+#include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/devices/test/devices.h"
 #include "camera/drivers/FOCUS/test/floating_lens.h"
@@ -296,6 +297,20 @@ TEST_F(FocusLoop, DoesNotLookForItsStopWhileItIsShaken) {
         run(loop, 160, [&](int) { loop.ApsMotionDataProcess(&shake); });
         EXPECT_EQ(loop.ApsStatusFlags() & 0xC, 0xCu);
         EXPECT_EQ(loop.mode(), LC_APS_MODE_GCOL);
+    });
+}
+
+/// Whose magnets the focus's sensors have seen aside.
+TEST_F(FocusLoop, ANeighboursStabiliserThatHasStoppedIsInTheMiddle) {
+    with_loop(fittings[1], {.noise = 0}, {}, [&](Loop& loop) {
+        _sLenPositionXY last = {};
+        last.x = 100, last.y = -100;
+        last.ispTimeStamp = IspTimeCodeGet();
+        CLensService::instance->AddLenXYPos(0, &last);
+        loop.ApsModeSet(closed_loop);
+        loop.ApsPositionSet(fixed(150));
+        run(loop, 200);
+        EXPECT_NEAR(height(), 150, 2);
     });
 }
 
