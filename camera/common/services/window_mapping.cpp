@@ -69,6 +69,8 @@ struct Axis {
     Span to_output(Span span, Scaler it) const {
         return it.size == not_scaled ? span : span.scaled(size(it.size), crop(it.crop).length);
     }
+    /// One chip's front-end scaler only crops what is processed side by side.
+    bool front_end_scales(bool sideBySide) const { return !sideBySide || geometry.chipIdNot9; }
 
     Span up(Span span, Scaler it) const { return to_crop(span, it).moved(crop(it.crop).start); }
     Span down(Span span, Scaler it, bool clip) const {
@@ -146,7 +148,7 @@ class Way {
           halving_(still ? 1 : axis.halving()),
           sideBySide_(still ? axis.geometry.sbsStillEnable : axis.geometry.sbsEnable),
           crops_(axis.geometry.fsclEnable[still]),
-          scales_(crops_ && (!sideBySide_ || axis.geometry.chipIdNot9)) {}
+          scales_(crops_ && axis.front_end_scales(sideBySide_)) {}
 
     Span up(Span span, eProcWindowDomain from) const {
         if (from >= DOMAIN_BES0)
@@ -211,7 +213,9 @@ Span normalised_crop(const Axis& axis, eProcWindowCrop which) {
     Span span = axis.crop(which);
     if (which > PROC_WINDOW_CROP_FES) {
         span = in_front_end_output(axis, which);
-        span = axis.geometry.sbsEnable ? span.moved(axis.crop(fes.crop).start) : axis.up(span, fes);
+        span = axis.front_end_scales(axis.geometry.sbsEnable)
+                   ? axis.up(span, fes)
+                   : span.moved(axis.crop(fes.crop).start);
     }
     if (which >= PROC_WINDOW_CROP_FES)
         span = span.scaled(axis.halving()).moved(axis.crop(PROC_WINDOW_CROP_BASE).start);

@@ -173,6 +173,13 @@ TEST(WindowMapping, ClippingHalvingRoundingAndTheStillPath) {
         (std::array{on_sensor(1), on_sensor(2), on_sensor(3), on_sensor(12), on_sensor(14)}),
         ElementsAre(std::pair(108, 1024), std::pair(140, 1024), std::pair(236, 2048),
                     std::pair(0, 0), std::pair(1036, 4096)));
+
+    geometry.sbsEnable = true;
+    for (const bool scales : {false, true}) {
+        geometry.chipIdNot9 = scales;
+        window_mapping::normalise_crops(geometry, ~0u);
+        EXPECT_EQ(on_sensor(3).second, scales ? 2048 : 1024);
+    }
 }
 
 TEST(WindowMapping, AZoomedViewShowsTheMiddle) {

@@ -108,9 +108,13 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         EXPECT_EQ(it->answer()->luts[8 * 672 + 10 * 60 + 33], 4096) << "it has been switched off";
 
         // A flash lights the left of a zoomed preview. Its photograph's blocks cover all.
-        crops[PROC_WINDOW_CROP_BES0] = {480, 270, 960, 540};
-        windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, false, false, false,
-                               false);
+        const auto preview = [&](sProcWindowSize scaled, sProcWindowRect shown, bool sideBySide) {
+            sizes[PROC_WINDOW_SIZE_FES] = scaled;
+            crops[PROC_WINDOW_CROP_BES0] = shown;
+            windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, sideBySide, false,
+                                   false, false);
+        };
+        preview({1920, 540}, {480, 270, 960, 540}, false);
         it->meta.proc.hithUseCase = awb.flashWPActive = 1;
         awb.flashWPParam = 1;
         awb.flashGains[0] = 8192;
@@ -122,6 +126,9 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
             EXPECT_EQ(row[3 * 60], 4096 + 4096 * 3 / 4);
             EXPECT_EQ(row[5 * 60], 4096);
         };
+        expect_left();
+        // So it does where the front end has halved the frame.
+        preview({960, 270}, {240, 135, 480, 270}, true);
         expect_left();
         // The host has placed half of the tiles over the left half.
         it->filter.PropertyWrite(LTM_PROPERTY_TILES_ACROSS, 450 << 16 | 50, PELLUM_FOR_EVER);
