@@ -76,11 +76,13 @@ int CDSControllerBase::StreamingModeForce(Channel& chDescr, std::uint32_t mode) 
 
 bool CDSControllerBase::ConfigIsSelectable(const Channel& chDescr, std::uint32_t configNum) const {
     const auto idle = [&](std::size_t pool) { return PoolIsIdle(chDescr, pool); };
+    sCICHwInfo hw = {}; // the host may have installed another sensor since the set-up
+    must(chDescr.hIC->HwInfoGet(chDescr.id, &hw, false));
     const char* const obstacle =
-        chDescr.IsBusy()                                            ? "frames are flowing"
-        : configNum >= std::max<std::uint32_t>(chDescr.hwInfo16, 1) ? "no such configuration"
-        : !std::ranges::all_of(configured_pools, idle)              ? "raw buffers are lent"
-                                                                    : nullptr;
+        chDescr.IsBusy()                                          ? "frames are flowing"
+        : configNum >= std::max<std::uint32_t>(hw.configCount, 1) ? "no such configuration"
+        : !std::ranges::all_of(configured_pools, idle)            ? "raw buffers are lent"
+                                                                  : nullptr;
     if (obstacle != nullptr) Refuse(chDescr, obstacle);
     return obstacle == nullptr;
 }

@@ -114,6 +114,20 @@ TEST_F(LifeCycle, EachChannelMayHaveEverySimulatedSensor) {
     EXPECT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(2));
 }
 
+TEST_F(LifeCycle, AnInstalledSensorHasItsOwnConfigurations) {
+    ASSERT_TRUE(camera.start(1 << front));
+    const auto install = [&](std::uint32_t sensor) {
+        return bool{camera.ask<CISP_CMD_CH_SENSOR_INSTALL>(front, {.value = sensor})};
+    };
+    const auto select = [&](std::uint32_t it) {
+        return bool{camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(front, {.configuration = it})};
+    };
+    EXPECT_TRUE(install(0x303) && select(6));
+    EXPECT_TRUE(install(0xBEEF) && select(2));
+    EXPECT_FALSE(select(4));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_CURRENT_GET>(front)->configuration, 2u);
+}
+
 TEST_F(LifeCycle, TheFrontPairInStepCostsTheRearCamerasNoFrames) {
     constexpr std::uint32_t with_front_pair = 2;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
