@@ -70,10 +70,13 @@ void FrameSetup::RawSizesSet() {
     constexpr u16 overlap = 64;
     const sZoomMeta& zoom = meta.zoom;
     const bool whole = !frame.video() && !d.bM2MInput;
+    // For a zoom the sensor may leave out rows: then the buffer ends with those of an older frame.
+    const sBTRect& delivered = zoom.binningRect;
+    const u32 columns = std::min<u32>(frame.extra.width, delivered.width);
     // Rows that protect a picture stand above and below it. It has pairs of rows itself.
-    const u32 rows = (frame.extra.height - zoom.rowsAbove) & ~1u;
+    const u32 rows = std::min<u32>(frame.extra.height - zoom.rowsAbove, delivered.height) & ~1u;
     raw.rawDMASrcCropRect =
-        whole ? sBTRect{0, zoom.rowsAbove, frame.extra.width, rows} : zoom.rawDMASrcCropRect;
+        whole ? sBTRect{0, zoom.rowsAbove, columns, rows} : zoom.rawDMASrcCropRect;
     raw.inWidth = static_cast<u16>(raw.rawDMASrcCropRect.width);
     raw.inHeight = static_cast<u16>(raw.rawDMASrcCropRect.height);
     raw.inRsmWidth =

@@ -140,6 +140,34 @@ TEST_F(AlgoPictures, TheMiddleHalfIsTheSameWhereverItIsCutOut) {
     });
 }
 
+/// Behind them, its buffer has an older frame's.
+TEST_F(AlgoPictures, AZoomedStillIsMeasuredByTheRowsThatTheSensorHasDelivered) {
+    constexpr std::uint16_t delivered = AlgoChannel::height - 32;
+    with_channel([&](AlgoChannel& channel) {
+        const auto zoomed = [](sMetaData& meta) {
+            in_passes(MULTI_PASS_MODE_HDR_CAPTURE)(meta);
+            meta.zoom.binningRect = {0, 16, AlgoChannel::width, delivered};
+        };
+        const auto measured_before = [&](std::uint16_t older) {
+            for (std::size_t y = delivered; y < AlgoChannel::height; ++y)
+                std::fill_n(&channel.Pixel(0, y), AlgoChannel::width, older);
+            const std::uint32_t frame = channel.frameCount;
+            channel.Send(zoomed, FRAME_KIND_STILL);
+            std::vector<std::uint32_t> counts(sHITHStatBuffer::globalHistBins);
+            const std::vector<Message> sent = channel.Sent(CALGOCONTROL_OUTPUT_LTM);
+            std::memcpy(counts.data(),
+                        sent.at(0).buffers[0].as<std::byte>() + sHITHStatBuffer::globalHistStart,
+                        4 * counts.size());
+            channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
+            EXPECT_THAT(channel.Receive(), testing::SizeIs(1));
+            return counts;
+        };
+        const auto counts = measured_before(AlgoChannel::black);
+        EXPECT_GT(std::ranges::max(counts), 0u);
+        EXPECT_EQ(measured_before(1023), counts);
+    });
+}
+
 TEST_F(AlgoPictures, AStillTakesThePreviewsShadingAlsoWhereThatIsForHalvedLines) {
     constexpr int shading = 11;
     with_pipeline([&](Pipeline& pipeline) {
