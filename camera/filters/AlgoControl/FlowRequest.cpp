@@ -261,7 +261,7 @@ sFlowBaseAlgDataInfo FlowRequest::AlgData() const {
         .pdcStaticSize = {4 * raw.staticDpc[0].count, 4 * raw.staticDpc[1].count},
         .hithThumb = {Hith::thumbnailStart, Hith::thumbnailRoom},
         .hithLhist = {Hith::localHistStart, Hith::localHistRoom},
-        .warpM3InSize = 4 * bes.warperM3BufWords,
+        .warpM3InSize = bes.warperM3BufWords,
         .bFpcToHost = d.tuning.fpcDataEnableCurr};
     return {static_cast<u16>(d.currHWConfigId), passId, stepId, buffers, 0};
 }

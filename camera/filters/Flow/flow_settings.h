@@ -145,8 +145,8 @@ struct sFlowAlgBufInfo {
     // In bytes, for each raw scaler.
     std::uint32_t fpcSize[2], afeSize[2], dpcStatSize, pdcStaticSize[2];
     sFlowRegion hithThumb, hithLhist;
-    std::uint32_t warpM3InSize;
-    std::uint32_t bFpcToHost; ///< the first FPC output fills a buffer of the host's, for the sink
+    std::uint32_t warpM3InSize; ///< in words, as the channel of warps counts
+    std::uint32_t bFpcToHost;   ///< the first FPC output fills a buffer of the host's, for the sink
 };
 
 struct sFlowBaseAlgDataInfo {

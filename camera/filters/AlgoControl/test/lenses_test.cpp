@@ -1,6 +1,8 @@
 // What the drivers of the lenses and of the focus pixels get from a frame, and make of it.
 
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/IspEngine/registers/channel.h"
+#include "camera/IspEngine/registers/map.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
@@ -14,16 +16,17 @@
 namespace camera::test {
 namespace {
 
-/// Notes which jobs read a warp's table.
+/// Notes how many words of a warp's table each job reads.
 struct AlgoLenses : AlgoBench {
     AlgoLenses() {
         constexpr int warp_table = 153;
         board.isp().set_detail(chip::Detail::none);
         board.isp().on_start = [this](const chip::isp::Job& job) {
-            warped.push_back(job.is_enabled(warp_table));
+            const auto size = isp::dma::linear_size.in(isp::map.channels[warp_table].offset);
+            warped.push_back(job.is_enabled(warp_table) ? get(job.bank, size) : 0);
         };
     }
-    std::vector<bool> warped;
+    std::vector<std::uint32_t> warped;
 };
 
 /// Warps odd frames. The host has chosen a corner of the picture, and an effect.
@@ -69,7 +72,7 @@ TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
         channel.Stop(); // the flow keeps its last table
         EXPECT_EQ(d.shared->warperM3BufPool->BufferInPoolGet(), 20);
     });
-    EXPECT_THAT(warped, ElementsAre(false, false, true, false, false, false));
+    EXPECT_THAT(warped, ElementsAre(0, 0, 64, 0, 0, 0));
 }
 
 struct TabledDistortion final : CDistDrv {
@@ -117,7 +120,7 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
         EXPECT_TRUE(channel.Descriptor().dmaEnable[algo::DMA_BES_PDE]);
         channel.algo.DistortionDriverSet(nullptr);
     });
-    EXPECT_THAT(warped, ElementsAre(false, true, false, true, false, false));
+    EXPECT_THAT(warped, ElementsAre(0, 141, 0, 141, 0, 0));
 }
 
 TEST_F(AlgoLenses, TheHostIsToldTheCropOfTheOutputThatDepthIsMadeFrom) {
