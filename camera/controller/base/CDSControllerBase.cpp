@@ -90,7 +90,10 @@ int CDSControllerBase::Setup(std::uint32_t) {
 int CDSControllerBase::TearDown(std::uint32_t) {
     hFlow->TearDown();
     ProcessBackEndDeInit();
-    return CDSControllerBase::EnableMultiCamSession(false, nullptr); // who kept its roles has gone
+    // Who kept its roles has gone. A session may also have given some to who was never set up.
+    for (const Channel& chDescr : Channels())
+        SetMultiCamBit(chDescr.id, 0, false);
+    return CDSControllerBase::EnableMultiCamSession(false, nullptr);
 }
 
 // --- the link with the always-on processor, and the lenses that it moves -------------------------

@@ -886,6 +886,22 @@ TEST_F(LifeCycle, NoCameraStaysInStepThatWasNeverStartedOrHasLeft) {
         << "its own partner may still come";
 }
 
+TEST_F(LifeCycle, ASessionsRolesEndWithTheLastStopAlsoForWhoWasNeverSetUp) {
+    const auto streaming_mode = [&] {
+        EXPECT_TRUE(camera.start(1 << wide) &&
+                    camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = 0}));
+        const auto it =
+            camera.ask<CISP_CMD_CH_PROPERTY_READ>(wide, {{}, property::streaming_mode})->value;
+        EXPECT_TRUE(camera.stop());
+        return it;
+    };
+    const std::uint32_t usual = streaming_mode();
+    const sCIspCmdMultiCamSessionCreate both = {.numCh = 2, .chMask = 1 << wide | 1 << front};
+    ASSERT_TRUE(camera.start(1 << front) && camera.ask<CISP_CMD_MULTICAM_SESSION_CREATE>(both) &&
+                camera.stop());
+    EXPECT_EQ(streaming_mode(), usual);
+}
+
 TEST_F(LifeCycle, AFrontCamerasFocusLeavesTheRearPairsTogether) {
     constexpr std::uint32_t focus_together = 0x072B;
     ASSERT_TRUE(camera.start(1 << wide | 1 << tele | 1 << front));
