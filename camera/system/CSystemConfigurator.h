@@ -77,6 +77,8 @@ class CSystemConfigurator : public CBoardServices {
     virtual void PMPControlSetup(const sCIspPMPControlDescriptor& clock,
                                  const sCIspPMPControlDescriptor& bandwidth);
     virtual void PMPBandWidthRequest(std::uint32_t read, std::uint32_t write);
+    /// As much as real-time DMA takes now.
+    void PMPBandWidthUpdate();
     virtual std::uint32_t TotalBWRGet() { return sysConfig_.totalBWR; }
     virtual void PMPFrequencyRequest(eISPClock level);
     virtual void PMPFrequencyRequest(std::uint32_t /*MHz*/) {}

@@ -98,6 +98,12 @@ std::uint32_t CSystemConfigurator::GetRTBWR(std::uint32_t& read, std::uint32_t& 
     return tunables_->GetRTBWR(read, write);
 }
 
+void CSystemConfigurator::PMPBandWidthUpdate() {
+    std::uint32_t read = 0, write = 0;
+    GetRTBWR(read, write);
+    PMPBandWidthRequest(read, write);
+}
+
 void CSystemConfigurator::UpdateSIFBWR(unsigned long ch, int sif, std::uint32_t width,
                                        std::uint32_t bitsPerPixel, float sensorLineTime) {
     PELLUM_CHECK(ASSERT, sensorLineTime > 0);

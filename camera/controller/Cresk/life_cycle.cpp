@@ -365,6 +365,7 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (ch == IR_CAM_CH) groups.bMirrokPair = false;
     if (groups.Leave(ch)) chDescr.multiCamEnabled = false;
     TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
+    pSysConfigurator->PMPBandWidthUpdate(); // the last frame may never have ended
     PostCameraStopConfig(chDescr);
     chDescr.hIC->WaitDeviceReady(ch, CIC_DEVICE_SENSOR);
     if (standby) return rc;

@@ -1046,6 +1046,21 @@ TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
     EXPECT_EQ(heard[0].dest.channel, front);
 }
 
+TEST_F(LifeCycle, AFrameThatNeverEndsNeedsNoMemoryBehindTheStop) {
+    const auto bandwidth = [&] {
+        return system.board.peek(chip::CameraBoard::performance_manager + 8);
+    };
+    ASSERT_TRUE(camera.start(1 << front));
+    CameraStream stream(camera, front);
+    ASSERT_TRUE(stream.configure(0) && stream.start());
+    ASSERT_TRUE(system.host.wait([&] { return bandwidth() != 0; }));
+    system.cameras[front].set(false);
+    pass(100);
+    EXPECT_NE(bandwidth(), 0u);
+    EXPECT_TRUE(stream.stop());
+    EXPECT_EQ(bandwidth(), 0u);
+}
+
 TEST_F(LifeCycle, AModuleMayHaveManyDefectivePixels) {
     constexpr std::size_t count_at = 0xB07, entries_at = 0xB0B;
     std::vector<std::uint8_t>& nvm = system.cameras[wide].module.nvm;

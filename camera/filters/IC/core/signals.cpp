@@ -6,13 +6,6 @@
 
 namespace {
 
-void bandwidth_request() {
-    CSystemConfigurator* const system = CSystemConfigurator::Instance();
-    std::uint32_t read = 0, write = 0;
-    system->GetRTBWR(read, write);
-    system->PMPBandWidthRequest(read, write);
-}
-
 /// The host's tools follow the frames of flashes and brackets.
 void trace_requested_frame(std::size_t channel, const ic::FrameClock& clock) {
     ic::trace_to_host(channel, 7, clock.frameCount, static_cast<ic::u32>(clock.fallingVSyncTime),
@@ -118,7 +111,7 @@ void CImageCaptureAbrin::FrameEndStamp() {
 
 void CImageCaptureAbrin::FrameStarted() {
     lastStartedFrame = clock.frameCount;
-    bandwidth_request();
+    CSystemConfigurator::Instance()->PMPBandWidthUpdate();
     const sMetaData* const meta = FrameSetting();
     ic::trace_to_host(channel, 2, 0, meta ? meta->frameCount : 0,
                       meta ? meta->ae.integrationTimeUs : 0);
@@ -143,7 +136,7 @@ void CImageCaptureAbrin::FrameStarted() {
 void CImageCaptureAbrin::FrameEnded() {
     ic::trace_to_host(channel, 2, 1);
     TunableManager::GetInstance()->InitRTDmaConfig(channel, true);
-    bandwidth_request();
+    CSystemConfigurator::Instance()->PMPBandWidthUpdate();
     if (hSensor != nullptr && hSensor->IsSimulated()) FrameEndStamp();
     isSilent = false;
     if (streaming) {
