@@ -1,6 +1,7 @@
 // The host's own exposure. Each command becomes a result like those of the exposure control.
 
 #include "camera/filters/IC/core/common.h"
+#include "camera/records/exposure/second_exposure.h"
 
 namespace {
 
@@ -108,21 +109,15 @@ bool CImageCaptureAbrin::ManualUpdateAllowed(const char* name) {
 
 /// A quarter of the first, if frames at that rate have time for both. Without a rate they get it.
 void CImageCaptureAbrin::SecondExposureChoose(sAEMetaData& ae, u32 rate) const {
-    const auto period_at = [](u32 frames) {
-        return static_cast<u32>(ic::sifr_period(frames) * 1e6f);
-    };
-    const u32 fastest = SensorConfig().maxFps,
-              wanted = rate != 0 ? std::min(rate, fastest) : fastest;
-    const bool fits =
-        u64{MicrosecondsOf(ae.exposure)} + period_at(wanted) < ic::quotient(256'000'000, wanted);
-    const u32 period = period_at(fits ? wanted : 0); // longer frames are slow ones
-    ae.sifrSkipRatio = IsSifrOn() && (fits || rate == 0);
+    const std::optional<u32> period =
+        camera::sifr_period_beside(MicrosecondsOf(ae.exposure), rate, SensorConfig().maxFps);
+    ae.sifrSkipRatio = IsSifrOn() && period;
     ae.sifrShutter = ae.RDOffset = 0;
     ae.sifrWeight = 1; // automatic exposure may have faded it
     if (ae.sifrSkipRatio == 0) return;
     ae.sifrShutter = ae.exposure / 4;
     ae.RDOffset =
-        arch::saturate<u32>(static_cast<float>(period) / hSensor->MicrosecondPerHLineGet());
+        arch::saturate<u32>(static_cast<float>(*period) / hSensor->MicrosecondPerHLineGet());
     ae.sifrAG = ae.gainAnalog;
     ae.sifrSensorDigitalGain = ae.gainSensor;
     ae.sifrDG = ae.gainDigi;

@@ -100,9 +100,6 @@ constexpr bool lies_within(const sBTRect& rect, u32 width, u32 height) {
            u64{rect.height} + static_cast<u32>(rect.y) <= height;
 }
 
-/// Seconds from the read-out of the second exposure to that of the first.
-constexpr float sifr_period(u32 frameRate) { return frameRate / 256 <= 58 ? 0.016086f : 0.0078f; }
-
 /// A frame that somebody waits for: of a flash or a bracket.
 constexpr bool is_requested(const sMetaData& meta) {
     return meta.strobeRequest != 0 || meta.ae.bracketingCapture != 0 || meta.ae.preBracket != 0;

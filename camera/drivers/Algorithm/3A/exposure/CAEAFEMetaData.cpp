@@ -1,6 +1,7 @@
 // What the core hands out: to the capture filter, to the other algorithms and to the host.
 
 #include "camera/drivers/Algorithm/3A/exposure/CAEAFE.h"
+#include "camera/records/exposure/second_exposure.h"
 
 #include <cstring>
 
@@ -245,7 +246,6 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData& meta, u64 eit, sAEMetaDataExt& 
 void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
                                   CAEManualExposureGainSet& manual, HostSection* host,
                                   const SensorConfigParams& sensor) {
-    constexpr u32 sifrReadOutUs = 16085;
     const auto ticks = [&](u32 time) {
         return limit32(rounded_quotient(u64{time} * sensor.pixelClock, 1'000'000));
     };
@@ -258,7 +258,8 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
         rate = std::min<u32>(std::max<u32>(rate, sensor.minFrameRate), sensor.maxFrameRate);
     const u64 period = rate != 0 ? 256'000'000 / rate : ~u64{0};
     const u32 time = u32(std::min<u64>(manual.integrationTime, period));
-    const bool sifr = meta.isSifrOn && u64{time} + sifrReadOutUs < period;
+    const std::optional<u32> beside = camera::sifr_period_beside(time, rate, sensor.maxFrameRate);
+    const bool sifr = meta.isSifrOn && beside;
 
     EITUpdateParams& set = s.curParams;
     set.exposure = ticks(time);
@@ -267,10 +268,10 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     set.sifrOn = sifr;
     set.sifrWeight = 1; // automatic exposure may have faded it
     set.sifrTurningOff = 0;
-    set.sifrShutter = sifr ? ticks(std::min(time / 4, sifrReadOutUs)) : 0;
+    set.sifrShutter = sifr ? ticks(std::min(time / 4, *beside)) : 0;
     set.sifrAG = sifr ? manual.analogGain : 0;
     set.sifrDG = sifr ? manual.digitalGain : 0;
-    set.RDOffset = sifr ? saturate<u32>(quotient(sifrReadOutUs, sensor.lineTime)) : 0;
+    set.RDOffset = sifr ? saturate<u32>(quotient(*beside, sensor.lineTime)) : 0;
     // Behind a flash it comes back with this length, into which the sensor then fits it.
     const u64 needed =
         quotient(set.exposure, sensor.lineLength) + set.RDOffset + s.limits.sensorBlanking0;

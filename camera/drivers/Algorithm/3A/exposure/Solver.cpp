@@ -1,5 +1,7 @@
 #include "camera/drivers/Algorithm/3A/exposure/Solver.h"
 
+#include "camera/records/exposure/second_exposure.h"
+
 namespace aaa::exposure {
 
 namespace {
@@ -152,8 +154,10 @@ void Solver::ByTable(u64 eit, s32 type, EITUpdateParams& set, TableOptions optio
 // --- the short exposure --------------------------------------------------------------------------
 
 bool Solver::FollowSifrMode() {
-    constexpr double readOutSeconds = 0.016086;
-    sifrLines = sifrMode ? u32(limits.Lines(u64(limits.pixelClock * readOutSeconds))) : 0;
+    const u32 rate =
+        limit32(gain_for(limits.pixelClock, limits.TicksOfLines(limits.virtFrmHeight)));
+    const double seconds = sifrMode ? camera::sifr_period(rate) : 0;
+    sifrLines = u32(limits.Lines(u64(limits.pixelClock * seconds)));
     const float ratio = sifrMode ? usual_sifr_ratio : 0;
     return std::exchange(sifrRatio, ratio) != ratio;
 }

@@ -362,6 +362,17 @@ TEST(ExposureLoop, TheShortExposureGoesInTheDarkWithHysteresis) {
     }
 }
 
+TEST(ExposureLoop, AtSixtyFramesASecondThereIsTimeForBothExposures) {
+    constexpr u32 line = 2496, frame = 5288;
+    Rig rig(1000);
+    rig.core.SetVirtualFrameSize(line, frame, frame, 0);
+    rig.scene.meta.isSifrOn = 1;
+    EXPECT_THAT(rig.Frames(20), on_target);
+    const sAEMetaData& got = rig.scene.meta.ae;
+    EXPECT_TRUE(got.sifrSkipRatio);
+    EXPECT_NEAR(milliseconds(u64{got.RDOffset} * line), 7.8, 0.01);
+}
+
 TEST(ExposureLoop, WithMoreGainAtTheNominalRateTheShortExposureStaysLonger) {
     Rig rig(1000);
     rig.scene.meta.isSifrOn = 1;
@@ -449,13 +460,17 @@ TEST(ExposureSettings, ARefusalChangesNothing) {
 TEST(ExposureResults, AManualExposureFitsItsFrameRate) {
     Rig rig;
     rig.Frame();
-    const SensorConfigParams sensor = {30 * 256, 2 * 256, 4128, 6395, 792'000'000, 5.212f};
+    constexpr u16 usual = 30 * 256, fast = 60 * 256;
     rig.scene.meta.isSifrOn = 1;
-    for (const auto& [rate, us, ms, lines, sifrMs] :
-         {std::tuple{60u * 256, 80'000u, 33.333, 6395u, 0.0},
-          {10 * 256, 80'000, 80, 19186, 16.085},
-          {0, 80'000, 80, 18434, 16.085},
-          {0, 25'000, 25, 7882, 6.25}}) {
+    for (const auto& [fastest, rate, us, ms, lines, sifrMs] :
+         {std::tuple{usual, 60u * 256, 80'000u, 33.333, 6395u, 0.0},
+          {usual, 10 * 256, 80'000, 80, 19186, 16.085},
+          {usual, 0, 80'000, 80, 18434, 16.085},
+          {usual, 0, 25'000, 25, 7882, 6.25},
+          {fast, 60 * 256, 8000, 8, 3197, 2},
+          {fast, 0, 8000, 8, 3197, 2}}) {
+        const SensorConfigParams sensor = {fastest,     2 * 256, 4128, 6395u * usual / fastest,
+                                           792'000'000, 5.212f};
         CAEManualExposureGainSet manual = {us, 512, 300, 256, rate, 77};
         rig.Intake();
         rig.core.GetMetaDataExpManual(rig.scene.meta, rig.result, manual, nullptr, sensor);
