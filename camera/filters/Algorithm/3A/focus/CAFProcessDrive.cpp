@@ -60,7 +60,9 @@ void CAFProcess::Drive() {
     // Else the core would stay busy with the last target, and the hint silent.
     if (!state.phase.active || follows) core.ResetPdafState(Status::NONE);
     if (follows) return DriveSlave();
-    if (core.IsFollowPositionInProcess()) Abort(); // it leads now, or sees for itself
+    // It leads now, or sees for itself. Phase detection would take a follow, even one that has
+    // arrived, for a search.
+    if (core.HasFollowed()) Abort();
 
     if (stream.manualRunning)
         DriveManual();

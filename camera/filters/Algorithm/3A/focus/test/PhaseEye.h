@@ -49,9 +49,10 @@ class PhaseEye {
         frame.lensGoal = af.lensGoal;
         frame.frameRate = meta.frameRate;
         frame.noiseModel[2] = frame.sensorGain = frame.totalGain = 1;
-        frame.method = af.lensMode == AF_ACTIVITY_ONE_SHOT   ? CBAF_ONESHOT
-                       : af.lensMode == AF_ACTIVITY_TRACKING ? CBAF_PEAKTRACKING
-                                                             : PDAF::FocusMethod::PDAF;
+        const bool moves = af.lensMode == AF_ACTIVITY_TRACKING || af.lensMode == AF_ACTIVITY_FOLLOW;
+        frame.method = af.lensMode == AF_ACTIVITY_ONE_SHOT ? CBAF_ONESHOT
+                       : moves                             ? CBAF_PEAKTRACKING
+                                                           : PDAF::FocusMethod::PDAF;
         if (meta.flash.active) frame.flashState = PDAF::FlashState::PREFLASH;
         canStart_ = meta.flash.active && (canStart_ || af.flashFocusCanStart);
         frame.flashFocusCanStart = canStart_;

@@ -1156,7 +1156,7 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadWhileItFollowsKeepsItselfSharp) {
 }
 
 TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
-    const auto take_lead = [](AFStation& it, bool finds) {
+    const auto take_lead = [](AFStation& it, bool finds, unsigned rest) {
         make_pair(it, {10, 70, 0});
         it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
         it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
@@ -1164,6 +1164,7 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
         it.pass(60);
         it.filter->OneShot(0, true);
         ASSERT_NE(it.frames_until([&] { return it.tele.lens() == 10; }), 0u);
+        it.pass(rest);
         std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
         std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
         it.tele.path.clear();
@@ -1172,17 +1173,19 @@ TEST_F(FocusFilter, ASlaveThatIsToLeadLeavesItsFocusToPhaseDetection) {
         old.rateFactor = -1;
         old.marginal = 1;
         it.pass();
-        it.tele.expect_phase(finds ? Status::TRACKING : Status::NO_DATA, 14);
+        it.tele.expect_phase(finds ? Status::TRACKING : Status::NO_DATA, 14).focusStable = finds;
         it.pass(100);
         if (finds) {
             EXPECT_THAT(it.tele.path,
                         testing::Each(testing::AllOf(testing::Ge(10), testing::Le(14))));
         }
         EXPECT_NEAR(it.tele.lens(), 14, finds ? 0 : 2);
+        EXPECT_NE(it.tele.result.lensMode, AF_ACTIVITY_FOLLOW) << "which it takes for a search";
     };
     run([&] {
         for (const bool finds : {true, false})
-            take_lead(*std::make_unique<AFStation>(), finds);
+            for (const unsigned rest : {0, 3}) // behind its arrival
+                take_lead(*std::make_unique<AFStation>(), finds, rest);
     });
 }
 
