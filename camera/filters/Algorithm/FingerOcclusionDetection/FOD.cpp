@@ -172,7 +172,7 @@ void FOD::TakeGrid(std::size_t channel, const sMetaData& meta, const _FE_3A_Stat
         std::ranges::transform(it.grid[plane], it.grid[plane].begin(), logarithmic);
     }
     it.exposure = std::uint32_t{meta.ae.gainAnalog} * meta.ae.gainSensor * meta.ae.gainDigi;
-    it.integration = meta.ae.exposure;
+    it.integration = meta.ae.integrationTimeUs; // the sensors' clocks may differ
 }
 
 /// How likely it is that one of the lenses is covered. Nothing is certain when the cameras don't

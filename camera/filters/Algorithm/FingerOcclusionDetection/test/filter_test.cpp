@@ -72,8 +72,9 @@ struct Station {
         m.msFovRatio[0] = 1 / ratio;
         m.msFovRatio[1] = ratio;
         m.ae.gainAnalog = m.ae.gainSensor = m.ae.gainDigi = 256;
-        m.ae.exposure =
+        m.ae.integrationTimeUs =
             static_cast<std::uint32_t>(10000 * (it.channel != 0 ? 2.8286 : 1) * it.exposure);
+        m.ae.exposure = m.ae.integrationTimeUs * (it.channel != 0 ? 800 : 1020); // unlike clocks
 
         auto& s = *new (statistics->DataPointer()) _FE_3A_Stats_Fiske();
         s.thumbnailSize = {rows * cell, columns * cell};
