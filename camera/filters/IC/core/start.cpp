@@ -240,8 +240,10 @@ void CImageCaptureAbrin::StartExposureSet() {
         ae.integrationTimeUs = time;
         ae.exposure = ExposureOf(time);
         ExposureSend(ae.exposure, [&] { return hSensor->ExposureUpdate(ae.exposure); });
-        // Some sensors allow an exposure alone no more than half a frame.
-        if (static_cast<float>(time) > hSensor->OneFrameTimeGet() / 2)
+        // Some sensors allow an exposure alone no more than half a frame, less their margin.
+        const float margin = static_cast<float>(hSensor->IntegrationMarginGet(ae.vFrameSize)) *
+                             hSensor->MicrosecondPerHLineGet();
+        if (static_cast<float>(time) > hSensor->OneFrameTimeGet() / 2 - margin)
             ExposureSend(ae.exposure, [&] {
                 return hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
             });

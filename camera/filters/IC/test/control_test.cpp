@@ -56,6 +56,17 @@ TEST_F(Exposure, EachFrameHasTheExposureThatItsMetadataTellsOf) {
     });
 }
 
+/// Nobody sets it again while the host holds it.
+TEST_F(Exposure, AStreamsFirstExposureMayBeHalfAFrame) {
+    constexpr std::uint32_t fast = 3; // 240 frames a second
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ConfigurationSet(0, fast, true);
+        camera.filter.ManualExposureGainSet(0, 2075, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        expect_truthful(after(camera, 2));
+    });
+}
+
 /// The statistics answer none, so each begins before its interface is armed.
 TEST_F(Exposure, AFrameInThePlaceOfAMissedOneTellsOfItsOwnExposure) {
     constexpr std::uint32_t hardly_blanks = 1;
