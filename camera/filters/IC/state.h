@@ -160,6 +160,7 @@ struct Exposure {
     std::optional<u32> busErrors;
     std::optional<sUpdateRow> unsent; ///< of the frame that is being captured
     bool burstEnds = false;           ///< and nobody has told the stabiliser yet
+    bool burstIsDropped = false;      ///< likewise, of another, which hasn't begun
     // Records are too large for the task's stack.
     sAEMetaDataExt update = {}, restore = {};
 };

@@ -79,11 +79,11 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() &&
         host != nullptr) {
         // The burst's last frame may have been lost.
-        meta.lens.oisModeSwitch = exposure.burstEnds;
-        if (Post(CIC_OUTPUT_LC, {nullptr, metaDataBuf, host, nullptr, nullptr, nullptr, nullptr}))
-            exposure.burstEnds = false;
-        else
+        meta.lens.oisModeSwitch = exposure.burstEnds || exposure.burstIsDropped;
+        if (!Post(CIC_OUTPUT_LC, {nullptr, metaDataBuf, host, nullptr, nullptr, nullptr, nullptr}))
             PELLUM_WARNING(debugLevel_, "%s: LensController falls behind\n", NameGet());
+        else if (!std::exchange(exposure.burstEnds, false)) // each burst has an end of its own
+            exposure.burstIsDropped = false;
     }
     if (HasProjector() && meta.projector.status & 1) {
         PELLUM_MESSAGE(debugLevel_, "%s: projector control skipped, frame #%d dropped", NameGet(),

@@ -129,7 +129,7 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         return ProjectorDarken();
     case message::burst_dropped: // with a rest, the stabiliser has left its mode for stills
         if (!IsCapturing() || StreamingMode() == STREAMING_MODE_STANDBY) return;
-        exposure.burstEnds = true;
+        exposure.burstIsDropped = true;
         // Focus waits for its last frame. That of an earlier one, which is still being taken,
         // counts by itself.
         if (currSetting != nullptr && !currSetting->ae.bracketingCapture && !BurstWaits())

@@ -223,7 +223,8 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.written = {};
     exposure.unsent.reset();
     exposure.irFrameAlone.reset();
-    exposure.slipped = exposure.irBracketing = exposure.burstEnds = false;
+    exposure.slipped = exposure.irBracketing = false;
+    exposure.burstEnds = exposure.burstIsDropped = false;
     exposure.lightIsHosts = exposure.lightIsNew = false;
 }
 

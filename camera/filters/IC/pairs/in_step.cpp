@@ -229,7 +229,7 @@ void CImageCaptureFiskePair::BracketRun() {
 /// Its stabiliser was told of a bracket of both when the host ordered it, and waits for its end.
 void CImageCaptureFiskePair::BracketMissed(std::size_t ch, const sAEMetaDataExt& request) {
     if (request.bracketFlag & of_both && Camera(ch).IsCapturing())
-        Camera(ch).exposure.burstEnds = true;
+        Camera(ch).exposure.burstIsDropped = true;
 }
 
 bool CImageCaptureFiskePair::HasSlaveFrames(const sAEMetaDataExt& request) {

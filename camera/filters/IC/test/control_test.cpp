@@ -463,6 +463,38 @@ TEST_F(Exposure, ABurstIsOverThoughItsLastFrameFindsNoBuffer) {
         new_lens);
 }
 
+/// It has been told of two.
+TEST_F(Exposure, EachBurstHasAnEndThoughTheSecondIsDroppedAmidTheFirst) {
+    with_camera(
+        [&](RawCamera& camera) {
+            Results results(camera);
+            Tap lens(camera, CIC_OUTPUT_LC);
+            camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
+            static sAEMetaDataExt burst = {};
+            burst.bracketingCapture = burst.bracketFrameCount = 1;
+            EITUpdateParams& frame = burst.pair.masterFrames[0];
+            frame.request = AE_REQUEST_EXPOSURE;
+            frame.exposure = 1000;
+            frame.firstBracket = frame.lastBracket = 1;
+            camera.Start();
+            for (int late = 0; late < 130; late += 10) {
+                after(camera, 4);
+                lens.pipe.Drop();
+                results.post(burst);
+                pellum::port::sleep(late);
+                results.say({capture_message::burst_dropped});
+                int ends = 0;
+                for (int i = 0; i < 8; ++i) {
+                    camera.Next();
+                    while (const RawCamera::Frame told = RawCamera::Take(lens.pipe, 0))
+                        ends += told->lens.oisModeSwitch != 0;
+                }
+                EXPECT_EQ(ends, 2) << late;
+            }
+        },
+        new_lens);
+}
+
 /// What has been set by itself mustn't come back behind a whole exposure.
 TEST_F(Exposure, AWholeExposureAtRestReplacesAGainThatWasSetBefore) {
     with_camera([&](RawCamera& camera) {
