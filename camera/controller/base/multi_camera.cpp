@@ -104,8 +104,10 @@ std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const 
 
 // --- masters and slaves --------------------------------------------------------------------------
 
+/// Only while those of its pair that belong to it run in step. A front pair may, too.
 bool CDSControllerBase::UseWideAsStats3AMaster() const {
-    return msSyncActive && RunsInStep(WIDE_CAM_CH) &&
+    const std::uint32_t members = SyncGroupMask(WIDE_CAM_CH) & camera::pair_of(WIDE_CAM_CH);
+    return msSyncActive && (members & ~pSysConfigurator->SysConfigGet()->syncChannelMask) == 0 &&
            pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
            pSysConfigurator->StatsMasterGet() == WIDE_CAM_CH;
 }

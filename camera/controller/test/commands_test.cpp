@@ -574,6 +574,14 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
     ASSERT_TRUE(front_in_step());
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
+
+    // Or when the tele camera leaves alone.
+    ASSERT_TRUE(camera.start(1 << wide));
+    ASSERT_EQ(send(0x0138, words({1}), 16, tele).status, done);
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "0");
+    ASSERT_EQ(send(0x0138, words({0}), 16, tele).status, done);
+    ASSERT_TRUE(front_in_step());
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
 }
 
 TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
