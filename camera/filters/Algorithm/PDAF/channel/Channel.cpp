@@ -129,7 +129,8 @@ void Channel::focusNow(const sAFFocusNow& request) {
 bool Channel::suspend(bool clearScene) {
     abortTasks();
     const bool worked = !std::exchange(suspended_, true);
-    if (worked && enabled_ && clearScene) scene.clear();
+    hasOldScene_ |= worked; // a flash leaves it
+    if (enabled_ && clearScene && std::exchange(hasOldScene_, false)) scene.clear();
     // Another camera leads this lens. A lock's time runs on, or it would focus anew after a zoom.
     if (clearScene) focusRequested_ = false;
     return worked;
