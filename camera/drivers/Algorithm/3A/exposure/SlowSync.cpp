@@ -63,7 +63,7 @@ class SlowSync::Planner {
         if (!salient) {
             out.ssGainB = no_salient_tile;
             out.published = {-1, -1, -1, -1};
-            return Plain();
+            return RoomIsTooBright() ? GiveUp() : Plain();
         }
         // The dimmer the subject, the brighter it is aimed.
         const float dim = (9 - (terms.salientAmbient + terms.salientFlash)) / 6;
@@ -75,8 +75,7 @@ class SlowSync::Planner {
         const float brightRoom = terms.ambient <= 256    ? 0
                                  : terms.ambient >= 1024 ? 1
                                                          : logarithm2(terms.ambient / 256) / 2;
-        const bool tooBright =
-            brightRoom == 1 || lux.eit(high, (ask.leastGap + 16 * ms) * terms.ambient) < 1;
+        const bool tooBright = brightRoom == 1 || RoomIsTooBright();
         if (tooBright || out.ssDarkFactor == 1 || out.ssExcessA >= out.ssExcessB ||
             out.ssExcessB < 0) {
             out.ssGainA = 0;
@@ -110,6 +109,10 @@ class SlowSync::Planner {
         out.s.solver.ByTable(saturate<u64>(eit), table_long, scratch,
                              {.noMaxExposure = true, .noEITClamp = true});
         return float(scratch.exposure);
+    }
+    /// Whether the shortest exposure around a flash is too long even without its light.
+    bool RoomIsTooBright() const {
+        return lux.eit(high, (ask.leastGap + 16 * ms) * terms.ambient) < 1;
     }
     float GainForSubject() const {
         return lux.eit(high, salientFlash * window + terms.salientAmbient * exposure);

@@ -430,6 +430,18 @@ TEST_F(FlashCapture, SlowSyncKeepsTheRoomBehindANearSubject) {
     EXPECT_GT(scene.Level(0, 0).g * 3.5, 50);
 }
 
+TEST_F(FlashCapture, SlowSyncLeavesDaylightThatTheFlashDoesntReach) {
+    core.SetSlowSyncFlash(true);
+    scene.lux = 8000;
+    Prepare();
+    scene.lux *= 0.99f; // a cloud, so that no tile seems lit
+    Measure(0, 4);
+    Expose(0, 4);
+    EXPECT_EQ(host.ssGainB, 50001);
+    EXPECT_FALSE(result.slowSyncActive);
+    EXPECT_LT(MainFrame(), 250u);
+}
+
 TEST_F(FlashCapture, SlowSyncRefusesWithoutNonsense) {
     core.SetSlowSyncFlash(true);
     scene.lux = 2000;
