@@ -29,14 +29,15 @@ std::uint32_t DMAPixelCountGet(eDMAPixelFormat format) {
     return format % 2 == 0 ? 8 : 10; // they take turns
 }
 
+std::uint32_t RawStoredBitsGet(eFEPixelFormat format, eFEPixelPackType packType) {
+    const std::uint32_t bits = RawPixelCountGet(format);
+    return packType == FE_PIXEL_PACKED ? bits : arch::round_up(bits, 8);
+}
+
 std::uint64_t RawImageBufferSizeGet(std::uint64_t width, std::uint64_t height,
                                     eFEPixelFormat format, eFEPixelPackType packType) {
     constexpr std::size_t row_alignment = 64;
-    const auto bytes = [](std::uint32_t bits) { return (std::uint64_t{bits} + 7) / 8; };
-    const std::uint32_t bits = RawPixelCountGet(format);
-    const std::uint64_t row = packType == FE_PIXEL_PACKED
-                                  ? bytes(bits * static_cast<std::uint32_t>(width))
-                                  : bytes(bits) * width;
+    const std::uint64_t row = (RawStoredBitsGet(format, packType) * width + 7) / 8;
     return arch::round_up(row, row_alignment) * height;
 }
 

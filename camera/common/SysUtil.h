@@ -46,6 +46,8 @@ std::uint32_t BayerFirstPixelConvert(eFEFirstPixelType type);
 // Bits of a sample.
 std::uint32_t RawPixelCountGet(eFEPixelFormat format);
 std::uint32_t DMAPixelCountGet(eDMAPixelFormat format);
+/// As it lies in memory.
+std::uint32_t RawStoredBitsGet(eFEPixelFormat format, eFEPixelPackType packType);
 /// In bytes; rows start at multiples of 64.
 std::uint64_t RawImageBufferSizeGet(std::uint64_t width, std::uint64_t height,
                                     eFEPixelFormat format, eFEPixelPackType packType);

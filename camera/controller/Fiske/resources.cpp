@@ -3,6 +3,7 @@
 #include "camera/controller/Fiske/resources.h"
 
 #include "camera/bases/CICBase.h"
+#include "camera/common/SysUtil.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/controller/Fiske/CDSControllerFiske.h"
 #include "camera/drivers/FE/CConfigDrv.h"
@@ -124,6 +125,12 @@ void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
     const auto interface_of = [](std::size_t ch) {
         return static_cast<unsigned long>(wiring_of(ch).sif);
     };
+    // At a start the tunables count on some 30 frames a second, whatever the mode.
+    if (const sCICConfigurationGet& mode = chDescr.sensorConfig; mode.pixelClock != 0)
+        pSysConfigurator->UpdateSIFBWR(chDescr.id, wiring_of(chDescr.id).sif, chDescr.cfgSize.width,
+                                       RawStoredBitsGet(chDescr.rawFormat, chDescr.rawPackType),
+                                       1e6f * static_cast<float>(mode.lineLength) /
+                                           static_cast<float>(mode.pixelClock));
     std::uint32_t read = 0, write = 0;
     hardware.SIFLatencyToleranceFactorSet(interface_of(chDescr.id),
                                           pSysConfigurator->GetRTBWR(chDescr.id, read, write));

@@ -1046,6 +1046,26 @@ TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
     EXPECT_EQ(heard[0].dest.channel, front);
 }
 
+TEST_F(LifeCycle, AStreamThatWakesAsksForAsMuchMemoryBandwidthAsItsStart) {
+    const auto most_asked = [&] {
+        std::uint64_t most = 0;
+        for (int milliseconds = 0; milliseconds < 100; ++milliseconds) {
+            pass(1);
+            most = std::max(most, system.board.peek(chip::CameraBoard::performance_manager + 8));
+        }
+        return most;
+    };
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) &&
+                camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(
+                    wide, {.format = FE_PIXEL_FORMAT_RAW14, .packType = FE_PIXEL_UNPACKED}) &&
+                stream.start() && stream.wait_for_frames(2));
+    const std::uint64_t usual = most_asked();
+    ASSERT_TRUE(stream.standby(true) && stream.standby(false) && stream.wait_for_frames(2));
+    EXPECT_EQ(most_asked(), usual);
+}
+
 TEST_F(LifeCycle, AFrameThatNeverEndsNeedsNoMemoryBehindTheStop) {
     const auto bandwidth = [&] {
         return system.board.peek(chip::CameraBoard::performance_manager + 8);

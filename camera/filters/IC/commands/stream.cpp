@@ -215,12 +215,11 @@ void CImageCaptureAbrin::CmdSifConfig(eFEPixelFormat format, eFEPixelPackType pa
     config.format.compressed = compressed;
     zoom.sensorCropChanged = true;
     if (hSensor == nullptr) return;
-    const u32 bits =
-        pack == FE_PIXEL_UNPACKED && format != FE_PIXEL_FORMAT_RAW8 ? 16 : RawPixelCountGet(format);
     // A sensor has no line time before its first configuration.
     if (const float lineTime = hSensor->MicrosecondPerHLineGet(); lineTime > 0)
         CSystemConfigurator::Instance()->UpdateSIFBWR(channel, ic::connectivity(channel).sif,
-                                                      config.sensorWidth, bits, lineTime);
+                                                      config.sensorWidth,
+                                                      RawStoredBitsGet(format, pack), lineTime);
     PELLUM_MESSAGE(debugLevel_, "%s: CmdSifConfig, format=%d, pack=%d compression=%d", NameGet(),
                    format, pack, compand);
 }
