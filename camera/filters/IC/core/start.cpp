@@ -221,6 +221,11 @@ void CImageCaptureAbrin::StartFrameRateSet() {
             const u32 taken = hSensor->FrameRateSet(static_cast<u16>(
                 std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));
             currentFrameRate = taken != 0 ? taken : rate; // a simulated sensor doesn't say
+            // Some keep their frame's length where it holds two exposures.
+            const sSensorModeConfig& mode = SensorConfig();
+            const auto lines = static_cast<u32>(
+                ic::quotient(u64{mode.pixClk} * 256, u64{mode.lineLength} * currentFrameRate));
+            if (IsSifrOn() && hSensor->TotalVGet() != lines) hSensor->TotalVSizeSet(lines);
             return;
         }
     currentFrameRate = FrameRateOf(hSensor->TotalVGet());

@@ -584,6 +584,25 @@ TEST_F(Capture, TheLensesCentreIsToldForTheModeWhateverModeItWasMeasuredIn) {
     with_camera(body, []() -> CAutoFocusDevice* { return new Lens; });
 }
 
+/// Its driver keeps the frame's length, which both exposures share.
+TEST_F(Capture, AModeWithTwoExposuresStartsAtTheRateThatIsSetByHand) {
+    constexpr std::uint32_t sifr_mode = 4;
+    cameras.fit(1, chip::imx405);
+    with_camera([&](RawCamera&) {
+        RawCamera tele(*pair, 1, 1, sifr_mode);
+        tele.filter.ManualExposureGainSet(1, 60'000, 0x100, 0x100, 0x100, 15 * 256, 0, true);
+        tele.Start();
+        for (int i = 0; i < 4; ++i) {
+            const auto frame = tele.Next();
+            ASSERT_TRUE(frame);
+            EXPECT_NEAR(frame->frameRate, 15 * 256, 1);
+            EXPECT_NEAR(frame->ae.integrationTimeUs, 60'000, 100);
+            EXPECT_NEAR(cameras[1].frame().period_seconds, 1 / 15.0, 1e-4);
+            EXPECT_NEAR(cameras[1].frame().exposure.seconds, 0.06, 1e-4);
+        }
+    });
+}
+
 /// In the dark the preview has no second exposure, but a burst's darker frame may.
 TEST_F(Capture, AFrameOfABurstIsMixedWithItsOwnSecondExposure) {
     constexpr std::uint32_t sifr_mode = 9;
