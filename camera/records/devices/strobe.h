@@ -60,7 +60,7 @@ struct ProjectorMode {
 };
 static_assert(sizeof(ProjectorMode) == 72);
 
-/// What a projector is, and what it was calibrated for. Each array is by kind of pulse.
+/// What a projector is, and was calibrated for. Each array is by pulse: high, low, flood, others.
 struct ProjectorSpec {
     std::uint16_t compatClass, hwVersion;
     std::uint32_t maxCurrent[5], calCurrent[5];

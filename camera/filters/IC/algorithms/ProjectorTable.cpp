@@ -57,17 +57,17 @@ std::size_t count_lines(std::string_view text) {
 
 bool ProjectorTable::ModeSet(ProjectorMode request, std::size_t index, u32 count,
                              const ProjectorSpec& made) {
-    constexpr std::size_t flood = 2;
+    constexpr std::size_t flood = 2, kinds[] = {1, 0, flood, 3, 4}; // in what it was made for
     Row& row = modes_[index];
     bool complete = true;
     if (!(request.attributes & withoutPulses)) {
-        for (std::size_t kind = 0; const auto pulse : ProjectorMode::pulses) {
+        for (const std::size_t* kind = kinds; const auto pulse : ProjectorMode::pulses) {
             auto& [current, delay, width] = request.*pulse;
             if (width == calibrated || width == half)
-                width = kind == flood ? made.pulseWidth[flood] >> (width == half) : 0;
-            complete = complete && (current != calibrated || made.calCurrent[kind] != 0);
-            current = current == usual        ? made.maxCurrent[kind]
-                      : current == calibrated ? made.calCurrent[kind]
+                width = *kind == flood ? made.pulseWidth[flood] >> (width == half) : 0;
+            complete = complete && (current != calibrated || made.calCurrent[*kind] != 0);
+            current = current == usual        ? made.maxCurrent[*kind]
+                      : current == calibrated ? made.calCurrent[*kind]
                                               : current;
             sProjectorPulse& kept = row.mode.*pulse;
             if (current != keep) kept.current = current;

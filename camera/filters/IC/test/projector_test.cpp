@@ -106,14 +106,17 @@ TEST_F(Programme, ANewTableFollowsABridgeAndWhatDoesNotFitChangesNothing) {
 }
 
 TEST_F(Programme, AModeMayNameTheProjectorsOwnValues) {
-    const ProjectorSpec made = {0, 0, {900}, {0, 0, 600}, {0, 0, 4001}, {}, 0};
+    const ProjectorSpec made = {0, 0, {900, 700}, {0, 0, 600}, {0, 0, 4001}, {}, 0};
+    EXPECT_TRUE(table.ModeSet({0, 0, 0, {}, {0xCAFE, 0, 2000}, {}, {}, {}}, 2, 0, made));
     EXPECT_FALSE(table.ModeSet(
         {0, 0, 0, {0xCAFE, 7, ~0u}, {0xCA1B, 0, 0xCA1B}, {0xCA1B, 0, 0xCA1C}, {}, {}}, 1, 0, made));
-    ASSERT_TRUE(build({{1, 1}}));
+    ASSERT_TRUE(build({{1, 1}, {2, 1}}));
     const ProjectorMode& it = table.Current().mode;
     EXPECT_THAT((Numbers{it.low.current, it.low.delay, it.low.pulseWidth, it.high.current,
                          it.high.pulseWidth, it.flood.current, it.flood.pulseWidth}),
-                ElementsAre(900, 7, 2000, 0, 0, 600, 2000));
+                ElementsAre(700, 7, 2000, 0, 0, 600, 2000));
+    table.Advance();
+    EXPECT_EQ(table.Current().mode.high.current, 900u);
 }
 
 struct Pulses : Capture {
