@@ -204,6 +204,23 @@ u64 Solver::DetermineSifrTurnoffEIT(s32 type) const {
     return low;
 }
 
+/// In whole flicker bands, if it has any.
+u64 Solver::TimeBesideSifr() const {
+    const u64 lines = TwoRates() ? limits.virtFrmHeight : limits.maxVirtFrmHeight;
+    const u64 room = limits.TicksOfLines(less(lines, u64{sifrLines} + limits.sensorBlanking0));
+    const u64 band = limits.unitFlickerEIT;
+    return band != 0 && room >= band && room % band > band / 100 ? room - room % band : room;
+}
+
+/// The short frame also goes when all the gain no longer makes up for the time that it takes. Else
+/// the picture would stay too dark to ever reach the turn-off.
+u64 Solver::MostWithSifr() const {
+    const u64 beside = TimeBesideSifr();
+    return beside < limits.maxFlickerConstrainedITime
+               ? std::min(sifrTurnoffEIT, beside * limits.GainCap() >> 8)
+               : sifrTurnoffEIT;
+}
+
 void Solver::DecideSifr(u64 eit, EITUpdateParams& set) const {
     set.sifrOn = set.sifrShutter = 0;
     set.sifrAG = set.sifrDG = set.sifrTurningOff = 0;
@@ -211,12 +228,12 @@ void Solver::DecideSifr(u64 eit, EITUpdateParams& set) const {
     if (!sifrMode) return;
     // The weight fades over half a stop, and is 0 before the short frame goes.
     constexpr u64 hysteresis = 285, halfStop = 362;
-    const u64 turnOn = gain_for(sifrTurnoffEIT, hysteresis);
+    const u64 turnOff = MostWithSifr(), turnOn = gain_for(turnOff, hysteresis);
     if (eit < turnOn)
         set.sifrWeight = eit <= gain_for(turnOn, halfStop)
                              ? 1
                              : float(gain_for(turnOn, eit) - unity) / (halfStop - unity);
-    set.sifrOn = sifrHold ? eit < sifrTurnoffEIT : eit <= turnOn;
+    set.sifrOn = sifrHold ? eit < turnOff : eit <= turnOn;
 }
 
 void Solver::AutomaticSifr(u64 eit, EITUpdateParams& set) const {
@@ -271,11 +288,8 @@ void Solver::ComputeFrameSize(EITUpdateParams& set, u32 frameHeight, bool noMaxE
 }
 
 void Solver::AdjustExposureToBlank(EITUpdateParams& set) const {
-    const bool sifr = HasSifr(set);
-    const u64 lines = sifr && TwoRates() ? limits.virtFrmHeight : limits.maxVirtFrmHeight;
-    u64 room = limits.TicksOfLines(less(lines, u64{set.RDOffset} + limits.sensorBlanking0));
-    if (const u64 band = limits.unitFlickerEIT; sifr && band != 0 && room >= band)
-        room -= room % band > band / 100 ? room % band : 0;
+    const u64 alone = limits.TicksOfLines(less(limits.maxVirtFrmHeight, limits.sensorBlanking0));
+    const u64 room = HasSifr(set) ? TimeBesideSifr() : alone;
     if (set.exposure <= room) return;
     const u64 gain = rounded_quotient(u64{set.analogGain} * set.exposure, room);
     set.analogGain = limit16(std::min<u64>(gain, limits.GainCap()));

@@ -82,6 +82,8 @@ class Solver : public Part {
     Choice BelowOneBand(u64 eit) const;
     Choice Choose(u64 eit) const;
     void AutomaticSifr(u64 eit, EITUpdateParams& set) const;
+    u64 TimeBesideSifr() const;
+    u64 MostWithSifr() const;
     u64 TowardsOneBand(u64 shortEIT, u64 mainEIT, u64 from) const;
     void AdjustExposureToBlank(EITUpdateParams& set) const;
     void CutSifrToItsLines(EITUpdateParams& set) const;

@@ -373,6 +373,24 @@ TEST(ExposureLoop, AtSixtyFramesASecondThereIsTimeForBothExposures) {
     EXPECT_NEAR(milliseconds(u64{got.RDOffset} * line), 7.8, 0.01);
 }
 
+/// Beside it, frames at 30 a second have time for one flicker band of 10 ms.
+TEST(ExposureLoop, TheShortExposureGoesWhenTheLongOneNeedsItsTime) {
+    for (const u8 tableMode : {0, 2}) {
+        SCOPED_TRACE(+tableMode);
+        Rig rig(150);
+        rig.mains = 50 << 16;
+        rig.core.ExposureGainTableSet(0, eCAETableType(4), 0, nullptr, tableMode);
+        rig.core.SetVirtualFrameSize(SmallScene::line_length, SmallScene::frame_lines,
+                                     SmallScene::frame_lines, 0);
+        rig.scene.meta.isSifrOn = 1;
+        EXPECT_THAT(rig.Frames(40), on_target);
+        EXPECT_FALSE(rig.scene.meta.ae.sifrSkipRatio);
+        rig.core.SetMaxIntegrationTime(12'000);
+        rig.Frames(20);
+        EXPECT_TRUE(rig.scene.meta.ae.sifrSkipRatio) << "the long one has all that it may";
+    }
+}
+
 TEST(ExposureLoop, WithMoreGainAtTheNominalRateTheShortExposureStaysLonger) {
     Rig rig(1000);
     rig.scene.meta.isSifrOn = 1;
