@@ -138,9 +138,13 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
 }
 
 void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
-    if (exposure.irBracketing || !IsRepeatingIR()) return AEUpdateSplitAndEnque(ir, true);
-    const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
-    if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
+    const bool repeats = IsRepeatingIR();
+    if (repeats) {
+        const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
+        if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
+    }
+    // Behind a burst it is the way back, should the sequence end before that.
+    if (!repeats || exposure.irBracketing) AEUpdateSplitAndEnque(ir, true);
 }
 
 /// A sequence that has ended has a few rows left.
@@ -160,12 +164,13 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
     return before;
 }
 
-/// A sequence that a capture has interrupted is the way back itself, unless it has ended.
+/// A sequence that a capture has interrupted is the way back itself, unless it has ended. In step
+/// it also has the length of all newer frames, whose rows would only delay the next burst.
 void CImageCaptureAbrin::RepeatingIRResume() {
     CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
     if (!IsRepeatingIR()) return exposure.irUpdateQueue.UpdateFlush();
     while (queue.UpdateQueueSize() != 0)
-        if (queue.UpdateGet().meta) return;
+        if (queue.UpdateGet().meta && !exposure.irFrameAlone) return;
 }
 
 void CImageCaptureAbrin::RepeatingIRLeave() {

@@ -258,8 +258,11 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     RowTrace(row);
     if (exposure.slipped) SlipRecord(*currSetting);
     if (row.Repeats()) queue.UpdatePut(row);
-    if (currSetting->ae.lastBracket && std::exchange(exposure.irBracketing, false))
+    // Each camera of a pair may have ordered a burst.
+    if (exposure.irBracketing && currSetting->ae.lastBracket && !CImageCaptureAbrin::BurstWaits()) {
+        exposure.irBracketing = false;
         RepeatingIRResume();
+    }
     if (queue.UpdateQueueSize() != 0) return;
 
     exposure.slipped = false;

@@ -1230,6 +1230,22 @@ struct LitPair : Pair {
                 << i << ": " << frame.number;
         }
     }
+    /// One in each frame.
+    sAEMetaDataExt& floods() const {
+        static sAEMetaDataExt ae;
+        ae = {};
+        ae.aeMode = AE_UPDATE_IR_REPEAT;
+        ae.updateFlags = AE_REQUEST_INFRARED;
+        ae.bracketFrameCount = 1;
+        ae.ir.irStrobe[0] = ae.ir.pattern = STROBE_TYPE_FLOOD;
+        ae.vFrameSize = seen[1].back().lines * 3 / 2; // it knows of no pair
+        ae.gainAnalog = 256;
+        EITUpdateParams& frame = ae.pair.masterFrames[0];
+        frame.vFrameSize = ae.vFrameSize;
+        frame.exposure = 162'000;
+        frame.analogGain = ae.gainAnalog;
+        return ae;
+    }
     Projector* projector = nullptr;
 };
 
@@ -1324,17 +1340,7 @@ TEST_F(LitPair, AProjectorsSequenceMissesNoPulse) {
             Results infrared(*camera[1]);
             start();
             pass(2);
-            static sAEMetaDataExt ae = {};
-            ae.aeMode = AE_UPDATE_IR_REPEAT;
-            ae.updateFlags = AE_REQUEST_INFRARED;
-            ae.bracketFrameCount = 1;
-            ae.ir.irStrobe[0] = ae.ir.pattern = STROBE_TYPE_FLOOD;
-            ae.vFrameSize = seen[1].back().lines * 3 / 2; // it knows of no pair
-            ae.gainAnalog = 256;
-            EITUpdateParams& frame = ae.pair.masterFrames[0];
-            frame.vFrameSize = ae.vFrameSize;
-            frame.exposure = 162'000;
-            frame.analogGain = ae.gainAnalog;
+            sAEMetaDataExt& ae = floods();
             infrared.post(ae);
             pass(6), forget();
             pass(6); // in steady light
@@ -1367,6 +1373,49 @@ TEST_F(LitPair, AnInfraredBurstMissesNoPulse) {
             const double pulses = sent[0].begin()->second.period_seconds;
             for (const auto& [time, it] : sent[1])
                 EXPECT_LT(it.period_seconds, pulses) << it.number;
+        },
+        0);
+}
+
+TEST_F(LitPair, AProjectorsSequenceWaitsForAllBurstsAndThenKeepsStep) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            pass(2);
+            infrared.post(floods());
+            const auto bursts = [&] { return std::ranges::count(seen[1], true, &Seen::bracket); };
+            for (const bool isFirst : {true, false}) {
+                pass(6), forget();
+                (isFirst ? infrared : colour).post(bracket_of({1000, 2000, 1000, 2000}));
+                pass(3);
+                (isFirst ? colour : infrared).post(bracket_of({1000, 2000}));
+                pass(16);
+                EXPECT_EQ(bursts(), 6) << isFirst;
+                EXPECT_EQ(projector->type, STROBE_TYPE_FLOOD);
+            }
+
+            expose(4000, 256, 0, 15 * 256);
+            pass(6);
+            infrared.post(bracket_of({1000, 2000, 1000, 2000, 1000, 2000, 1000, 2000}));
+            pass(3);
+            for (const std::uint32_t time : {3000, 2000, 1000}) {
+                expose(time, 256, 0, 30 * 256);
+                pass(1);
+            }
+            pass(16), forget();
+            pass(6);
+            const double pulses = sent[0].begin()->second.period_seconds;
+            for (const auto& [time, it] : sent[1])
+                EXPECT_LT(it.period_seconds, pulses) << it.number;
+
+            colour.post(bracket_of({1000, 2000}));
+            pass(10);
+            for (const Seen& frame : seen[0]) {
+                const Seen* const other = partner_of(frame, 1);
+                ASSERT_NE(other, nullptr) << frame.number;
+                EXPECT_EQ(frame.bracket, other->bracket) << frame.number;
+            }
         },
         0);
 }
