@@ -148,6 +148,7 @@ struct Exposure {
     bool isValueByHand = false; ///< what is being queued
     bool lightIsHosts = false;  ///< the latest light that was queued is to last until another comes
     bool lightIsNew = false;    ///< some has been queued, and no frame has had it yet
+    bool lightIsOver = false;   ///< only frames that ask for some themselves have any
     /// Lines of a repeated sequence's frames, for when no leader stretches them any more.
     std::optional<u32> irFrameAlone;
     u16 curHdrRatio = unity;

@@ -48,9 +48,17 @@ void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bo
     queue.UpdatePut(falling);
 }
 
-/// Behind all that is asked for already.
+/// Behind all that is asked for already, which may be many frames of bursts. Until then only those
+/// have light that have asked for it themselves.
 void CImageCaptureAbrin::ProjectorDarken() {
     if (currSetting == nullptr || hProjector == nullptr) return;
+    exposure.lightIsOver = true;
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    for (std::size_t row = 0; row < queue.UpdateQueueSize(); ++row) {
+        // The way back from a burst would bring the old pattern.
+        if (auto& light = queue[row].projector; light && !light->inBurst) light->infrared = {};
+        if (auto& meta = queue[row].meta; meta && !meta->bracketingCapture) meta->infrared = {};
+    }
     if (exposure.irUpdateQueue.UpdateQueueSize() != 0)
         AERepeatingIRLeadingEntries(ManualUpdateBegin(), true);
     hProjector->Forget(); // or the next frame's pattern would stay

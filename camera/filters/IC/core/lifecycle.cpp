@@ -225,7 +225,7 @@ void CImageCaptureAbrin::PendingControlFlush() {
     exposure.irFrameAlone.reset();
     exposure.slipped = exposure.irBracketing = false;
     exposure.burstEnds = exposure.burstIsDropped = false;
-    exposure.lightIsHosts = exposure.lightIsNew = false;
+    exposure.lightIsHosts = exposure.lightIsNew = exposure.lightIsOver = false;
 }
 
 void CImageCaptureAbrin::SensorPowerOn() {

@@ -243,7 +243,11 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     if (sharesBus) hI2C->RegisterVBlankMargin(GetVBlankMargin, this); // it asks the last one
     if (head == nullptr) exposure.irBracketing = false;
     if (head == nullptr && !risingEdge) LostWritesRepeat();
-    if (head == nullptr || head->Rising() != risingEdge) return;
+    const bool isDue = head != nullptr && head->Rising() == risingEdge;
+    const bool asksForLight = isDue && head->projector;
+    if (risingEdge && exposure.lightIsOver && !asksForLight && hProjector != nullptr)
+        hProjector->FrameDarken();
+    if (!isDue) return;
 
     if (!RowWrite(*head)) {
         if (!IsInfrared()) {
@@ -258,6 +262,9 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     RowTrace(row);
     if (exposure.slipped) SlipRecord(*currSetting);
     if (row.Repeats()) queue.UpdatePut(row);
+    // A burst's light is for its frame alone. A sequence that has ended has a few rows left.
+    if (row.projector && (!repeating || row.Repeats()))
+        exposure.lightIsOver = row.projector->inBurst;
     // Each camera of a pair may have ordered a burst.
     if (exposure.irBracketing && currSetting->ae.lastBracket && !CImageCaptureAbrin::BurstWaits()) {
         exposure.irBracketing = false;

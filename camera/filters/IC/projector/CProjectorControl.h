@@ -91,6 +91,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     /// many may have put the projector to sleep.
     void FloodsEnd();
     void Forget();
+    void FrameDarken(); ///< the next one, whatever pattern is in force
     /// What the exposure control has wanted: it has to say it again.
     bool HasForgotten() const { return wish_ == Wish::forgotten; }
     /// Until somebody wants light anew.

@@ -198,6 +198,16 @@ void CProjectorControl::Forget() {
     if (wish_ == Wish::inForce) wish_ = Wish::forgotten;
 }
 
+/// Who has ended the light has also queued a dark pattern, which still has to have its turn.
+void CProjectorControl::FrameDarken() {
+    sMetaData& meta = *filter_.currSetting;
+    driver_.ProjectorModeControl(STROBE_TYPE_NONE, 0, ic::usual_level, meta.ae.integrationTimeUs,
+                                 &meta.projector.mode);
+    ic::pattern_describe(meta, STROBE_TYPE_NONE);
+    meta.ae.strobeSubMode = meta.ae.probeMode = 0;
+    Forget();
+}
+
 /// The driver decides whether the next pulse comes, and has to know how long it would be. `start`
 /// is the time code of the frame before it.
 void CProjectorControl::Decide(u64 start) {

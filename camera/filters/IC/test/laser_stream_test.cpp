@@ -538,6 +538,87 @@ TEST_F(LaserStream, ASequenceEndsAtOnceWhateverExposuresByHandWait) {
     });
 }
 
+/// Of two bursts that wait, only the first wants light. Each frame tells what it has had.
+TEST_F(FrontPair, BehindASequencesEndOnlyThoseFramesAreLitThatHaveAskedForIt) {
+    constexpr std::uint8_t dots = 5;
+    constexpr std::uint32_t microsecond = 162;                        // clocks
+    constexpr std::uint32_t repeated = 1100, lit = 2100, unlit = 600; // how long each is exposed
+    with_lasers([&] {
+        std::map<std::uint64_t, bool> shone; // by the frame's start
+        unsigned pulses = 0, before = 0;
+        on_pulse = [&] { ++pulses; };
+        on_infrared = [&] {
+            shone[sent[infrared].rbegin()->first] = std::exchange(before, pulses) != pulses;
+        };
+        std::string story;
+        int underWay = 0; // frames that may still be as before
+        on_frame = [&](unsigned i, const RawCamera::Frame& frame) {
+            if (i != infrared) return;
+            const bool isLit = std::ranges::min_element(shone, {}, [&](const auto& it) {
+                                   return std::abs(double(it.first) / 4 - double(frame->timestamp));
+                               })->second;
+            const std::uint32_t time = frame->ae.integrationTimeUs;
+            const bool isTold = frame->ae.strobePattern == (isLit ? dots : 0u) &&
+                                (frame->projector.evaluation != 0) == isLit &&
+                                (frame->projector.bPDEFrame != 0) == isLit;
+            const bool isRight = isTold && isLit == (time / 1000 == lit / 1000);
+            story += " " + std::to_string(time) + (isLit ? "*" : "");
+            if (--underWay < 0 && !isRight) story += " wrong";
+        };
+        Results control(*camera[infrared]);
+        const auto order = [&](std::uint32_t time, std::uint8_t count) {
+            static sAEMetaDataExt result;
+            const std::uint16_t number = result.counter + 16;
+            result = {};
+            result.counter = number;
+            result.bracketingCapture = time != repeated;
+            result.aeMode = time == repeated ? AE_UPDATE_IR_REPEAT : AE_UPDATE_REGULAR;
+            result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_INFRARED;
+            result.bracketFrameCount = count;
+            for (std::uint8_t k = 0; k < count; ++k) {
+                EITUpdateParams& frame = result.pair.masterFrames[k];
+                frame.request = AE_REQUEST_EXPOSURE;
+                if (time == lit) frame.request |= AE_REQUEST_INFRARED;
+                if (time != unlit) result.ir.irStrobe[k] = dots;
+                frame.exposure = time * microsecond;
+                frame.analogGain = frame.digitalGain = 256;
+                frame.firstBracket = k == 0, frame.lastBracket = k + 1 == count;
+            }
+            control.post(result);
+        };
+        const auto end = [&] {
+            control.say({capture_message::darkness});
+            story += " end";
+            underWay = 3;
+        };
+        start();
+        camera[infrared]->filter.LEDTorchSet(base + infrared, 1);
+        const std::function<void()> partings[] = {
+            [] {},
+            [&] { write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP); },
+            [&] { EXPECT_EQ(camera[0]->Stop(), 0); },
+        };
+        for (const auto& part : partings) {
+            part();
+            for (const int moment : {0, 1, 3, 5, 7}) {
+                story += "\n";
+                underWay = 1000;
+                order(repeated, 1);
+                pass(8, infrared);
+                if (moment == 0) end();
+                order(lit, 4);
+                pass(2, infrared);
+                order(unlit, 6);
+                pass(moment, infrared);
+                if (moment != 0) end();
+                pass(20, infrared);
+            }
+        }
+        on_frame = {}, on_pulse = on_infrared = {};
+        EXPECT_THAT(story, Not(HasSubstr("wrong")));
+    });
+}
+
 /// Of one frame.
 sAEMetaDataExt& burst_behind(const sAEMetaData& latest, std::uint8_t pattern) {
     static sAEMetaDataExt burst;

@@ -1420,6 +1420,30 @@ TEST_F(LitPair, AProjectorsSequenceWaitsForAllBurstsAndThenKeepsStep) {
         0);
 }
 
+TEST_F(LitPair, AProjectorsSequenceEndsAlsoAmidBursts) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            pass(2);
+            for (const int moment : {1, 3, 5, 7}) {
+                infrared.post(floods());
+                pass(6);
+                EXPECT_EQ(projector->type, STROBE_TYPE_FLOOD);
+                infrared.post(bracket_of({1000, 2000, 1000, 2000}));
+                pass(2);
+                colour.post(bracket_of({1000, 2000, 1000, 2000, 1000, 2000, 1000, 2000}));
+                pass(moment);
+                infrared.say({capture_message::darkness});
+                pass(4);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << moment;
+                pass(20);
+                EXPECT_EQ(projector->type, STROBE_TYPE_NONE) << moment;
+            }
+        },
+        0);
+}
+
 /// The next stream counts anew.
 TEST_F(LitPair, AProjectorsSequenceEndsWithItsCamerasStream) {
     with_pair<CImageCaptureFiskeDualFront>(
@@ -1643,6 +1667,36 @@ TEST_F(LitPair, ABurstsLightEndsThoughThePairParts) {
                 write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
                 pass(8);
             }
+        },
+        0);
+}
+
+/// Also when another burst follows at once.
+TEST_F(LitPair, ABurstLightsOnlyThoseOfItsFramesThatWantIt) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results colour(*camera[0]), infrared(*camera[1]);
+            start();
+            int lit = 0;
+            on_frame = [&](unsigned i, const auto& frame) {
+                lit += i == 1 && frame->ae.strobePattern != STROBE_TYPE_NONE;
+            };
+            for (const int wanted : {1, 2})
+                for (const int moment : {5, 15, 25, 35, 45, 55}) {
+                    sAEMetaDataExt& burst = bracket_of({1000, 2000});
+                    burst.bracketMode = AE_BRACKET_MODE_DUAL_SIS;
+                    std::ranges::copy(burst.pair.masterFrames, burst.pair.slaveFrames);
+                    for (int k = 0; k < wanted; ++k) {
+                        burst.pair.slaveFrames[k].request |= AE_REQUEST_INFRARED;
+                        burst.ir.irStrobe[k] = STROBE_TYPE_FLOOD;
+                    }
+                    colour.post(burst);
+                    collect(moment);
+                    infrared.post(bracket_of({1000, 2000, 1000, 2000, 1000, 2000}));
+                    pass(20, 1);
+                    EXPECT_EQ(std::exchange(lit, 0), wanted) << moment;
+                }
+            on_frame = nullptr;
         },
         0);
 }
