@@ -1215,6 +1215,17 @@ TEST_P(ProjectorOfBoard, IsDarkWhenItDoesntObeyUntilTheNextStreamInWhichItDoes) 
     }
     EXPECT_EQ(machine.stop_text(), "");
 }
+
+/// It has no power then.
+TEST_P(ProjectorOfBoard, TellsItsTemperatureAlsoBetweenTwoStreams) {
+    ASSERT_TRUE(system.boot() && camera.start(1 << infrared) && depth.configure({}));
+    ASSERT_TRUE(depth.start({}) && depth.stop());
+    for (int i = 0; i < 4; ++i) {
+        const auto it = camera.ask<CISP_CMD_CH_PROJECTOR_TEMPERATURE_GET>(infrared);
+        ASSERT_TRUE(it);
+        EXPECT_NEAR(it->value.values[0] / 100.0, depth.projector.lasers.surroundings, 2) << i;
+    }
+}
 INSTANTIATE_TEST_SUITE_P(, ProjectorOfBoard, testing::Values(162, 164, 167, 194, 196),
                          [](const auto& board) { return std::to_string(board.param); });
 

@@ -31,8 +31,9 @@ constexpr Outputs plain_infrared = {ldo_10, ldo_17, infrared_switch};
 constexpr Needs later_wide = {{lens_supply, ldo_9, ldo_10}, {wide_switch, ldo_20}, 0x200, 0x4000};
 constexpr Needs later_tele = {{lens_supply, ldo_17, ldo_18, ldo_22}, {}, 0x220, 0x4004};
 
-constexpr Needs actuators = {{lens_supply}}, flash_switch = {{flash_enable}},
-                projector_switch = {{projector_enable}};
+constexpr Needs actuators = {{lens_supply}}, flash_switch = {{flash_enable}};
+/// A strap decides where its 3.3 V come from.
+constexpr Needs projector_switch = {{projector_enable}, {ldo_21, ldo_20}};
 
 // clang-format off
 //            bus  outputs                    either  clock  reset

@@ -273,8 +273,10 @@ void CImageCaptureAbrin::TorchOff() {
 void CImageCaptureAbrin::ProjectorTemperatureRead(sCICProjectorTemp& answer) {
     if (!HasProjector() && !HasTofProjector())
         return CAMERA_REFUSE("%s: Cannot get projector temperature. Exist?\n", NameGet());
-    // A projector at rest has to be told to measure.
+    // A projector at rest has to be told to measure, and may have no power.
     const bool resting = HasProjector() && !streaming;
+    const ic::RailLoan power(channel, POWER_RAIL_STROBE,
+                             resting && !ic::rail_is_on(channel, POWER_RAIL_STROBE));
     sProjectorTemperature reading = {};
     reading.useCached = HasProjector() && streaming;
     if (resting) hStrobe->SpecialFn(2, ~u64{0}, 0, 0);
