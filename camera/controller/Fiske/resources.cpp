@@ -125,7 +125,7 @@ void CDSControllerFiske::SensorInterfacesConfig(const Channel& chDescr) {
     const auto interface_of = [](std::size_t ch) {
         return static_cast<unsigned long>(wiring_of(ch).sif);
     };
-    // At a start the tunables count on some 30 frames a second, whatever the mode.
+    // Each start puts back the tunables' own figure, which most modes exceed.
     if (const sCICConfigurationGet& mode = chDescr.sensorConfig; mode.pixelClock != 0)
         pSysConfigurator->UpdateSIFBWR(chDescr.id, wiring_of(chDescr.id).sif, chDescr.cfgSize.width,
                                        RawStoredBitsGet(chDescr.rawFormat, chDescr.rawPackType),
