@@ -81,7 +81,10 @@ std::optional<sScaledWindow> optimal_fes(const sDSCChannelInfo& chDescr) {
     sRectSize size = in_whole_cells(chDescr, larger_of(size_of(*wanted), covering));
     if (const sRectSize least = least_fes_output(chDescr);
         size.width < least.width || size.height < least.height) {
-        size = in_whole_cells(chDescr, grown_to(least, size));
+        // The frame may have less at that scale, and another one would stretch the picture.
+        const sRectSize most = {nearest(static_cast<float>(frame.width) / sx),
+                                nearest(static_cast<float>(frame.height) / sy)};
+        size = in_whole_cells(chDescr, smaller_of(grown_to(least, size), most));
         crop = centred_in(crop, {scaled(sx, size.width) & ~1u, scaled(sy, size.height) & ~1u});
     }
     return sScaledWindow{moved_into(frame, crop), size};

@@ -5,7 +5,7 @@
 #include "camera/controller/base/face_geometry.h"
 #include "camera/controller/rectangles.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <random>
 
@@ -167,6 +167,34 @@ TEST(FrontEndScaler, ItShrinksToWhatTheOutputsShowButNotBelowItsLeast) {
     fes = optimal_fes(channel).value();
     EXPECT_EQ(numbers_of(fes.rect), (Numbers{1168, 0, 1664, 832}));
     EXPECT_EQ(std::pair(fes.size.width, fes.size.height), std::pair(832u, 416u));
+}
+
+/// Side by side, its least output may be more than the frame has at the host's scale.
+TEST(FrontEndScaler, AnOutputShowsWhatWasAskedForWhereTheFrameEnds) {
+    const std::tuple<sRectSize, sRectSize, sBTRect> cases[] = {
+        {{4032, 3024}, {1280, 960}, {0, 120, 1280, 720}},
+        {{4032, 3024}, {1280, 960}, {400, 200, 640, 360}},
+        {{4032, 2272}, {1280, 720}, {0, 0, 1280, 720}},
+        {{4032, 3024}, {640, 480}, {320, 0, 320, 240}},
+        {{3392, 2324}, {1280, 876}, {0, 76, 1280, 720}}};
+    for (const auto& [sensor, size, asked] : cases) {
+        sDSCChannelInfo channel = channel_of(sensor, {1280, 720});
+        channel.bSBSEnabled = true;
+        front_end_set(channel, whole(sensor.width, sensor.height), size);
+        channel.fes.cropReq[0] = asked;
+        const sScaledWindow fes = optimal_fes(channel).value();
+        const auto shown = [](const sScaledWindow& by, const sBTRect& crop) {
+            const double x = double(by.rect.width) / by.size.width,
+                         y = double(by.rect.height) / by.size.height;
+            return std::array{by.rect.x + x * crop.x, by.rect.y + y * crop.y, x * crop.width,
+                              y * crop.height};
+        };
+        EXPECT_THAT(shown(fes, crop_in_fes(channel, fes, asked)),
+                    testing::Pointwise(testing::DoubleNear(10), shown(channel.fesRef, asked)));
+        const sRectSize largest = largest_fes_output(channel, {4224, 3176});
+        EXPECT_LE(fes.size.width, largest.width);
+        EXPECT_LE(fes.size.height, largest.height);
+    }
 }
 
 TEST(FrontEndScaler, AStillHasTheColumnsThatHalvedLinesLeaveOut) {
