@@ -245,8 +245,12 @@ int CDSControllerCresk::ProcessZoomCommand(const sCIspCmdDestination& dest, std:
     const Channel& shown = teleShows ? tele : wide;
     const std::uint16_t own = teleShows ? teleZoom : zoom;
     const ZoomGeometry it = ZoomMap(shown, {own, own, own}, false, false);
-    const AxisFactors first = camera::zoom_of(shown, it.fesCrop, it.croppedRectScaler[0], 0),
-                      second = camera::zoom_of(shown, it.fesCrop, it.croppedRectScaler[1], 1);
+    const auto scaled = [&](std::uint8_t k) {
+        return camera::zoom_of(shown, it.fesCrop, it.croppedRectScaler[k], k);
+    };
+    // One that the host hasn't configured doesn't zoom.
+    const AxisFactors first = scaled(shown.fes.bFESZoomOut0 ? 0 : 1),
+                      second = scaled(shown.fes.bFESZoomOut1 ? 1 : 0);
     AxisFactors achieved;
     for (const int axis : {0, 1})
         achieved[axis] = static_cast<std::uint16_t>(

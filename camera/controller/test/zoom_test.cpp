@@ -643,6 +643,9 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     wire::Value<wire::u16> together = {.header = {.dest = {.group = 1}}, .value = 0xC00};
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(together));
     EXPECT_THAT(factors(), near(0xC00, 0x600));
+    const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
+    const auto& told = controller.channelInfo[wide].lastZoom.axisFactors;
+    EXPECT_THAT(told, testing::Each(testing::AllOf(testing::Ge(0xC00), testing::Le(0xC10))));
     together.value = 0x600;
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(together));
     EXPECT_THAT(factors(), near(0x600, 0x400));
@@ -660,8 +663,7 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(together) &&
                 camera.ask<CISP_CMD_MULTICAM_ZOOM>({.numCh = 1, .entries = {{wide, 0x800}}}) &&
                 stream.set_output(stream.preview, 504, 378) && stream.start());
-    const auto& controller = dynamic_cast<CDSControllerBase&>(*CObject::GetByName("MSC"));
-    EXPECT_THAT(controller.channelInfo[wide].lastZoom.axisFactors, testing::Each(0x400));
+    EXPECT_THAT(told, testing::Each(0x400));
     EXPECT_TRUE(other.wait_for_pictures(2) && other.stop());
 }
 
