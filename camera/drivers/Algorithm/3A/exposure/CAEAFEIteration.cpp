@@ -84,7 +84,9 @@ void CAEAFE::SetCurrentEITUpdateParam(const sAEMetaData& applied) {
     set.previousEIT = set.currentEITCopy = set.currentEIT;
 
     // It may be on in the partner alone, which leaves this frame nothing but its rows.
-    set.sifrOn = std::max<u32>(applied.sifrSkipRatio, applied.RDOffset != 0);
+    // A pair's frames still have it when they show the result that ends it; the next one does.
+    const bool ends = applied.sifrTurningOff != 0;
+    set.sifrOn = ends ? 0 : std::max<u32>(applied.sifrSkipRatio, applied.RDOffset != 0);
     set.RDOffset = applied.RDOffset;
     set.sifrShutter = applied.sifrShutter;
     set.sifrTurningOff = 0;

@@ -254,6 +254,8 @@ void AEChannel::SendDue() {
             pCAE->StoreAEParams(lock->held);
             lock->byHand.reset();
             lock->asShown = false;
+            // The second exposure goes first, and the next result has the time that it took.
+            biasPending = result.sifrTurningOff != 0;
         }
     } else {
         lock->asShown = false;

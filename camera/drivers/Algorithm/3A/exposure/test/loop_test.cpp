@@ -411,6 +411,24 @@ TEST(ExposureLoop, AHeldExposureHasAShortOneInAStreamOfTwo) {
     EXPECT_NEAR(double(rig.result.sifrShutter) / rig.result.exposure, 0.25, 0.01);
 }
 
+/// A pair's frames still have it when they show that result.
+TEST(ExposureLoop, AHeldExposureEndsTheShortOneWithTwoResults) {
+    Rig rig(1000);
+    rig.scene.meta.isSifrOn = 1;
+    rig.Frames(15);
+    sAEMetaData& ae = rig.scene.meta.ae;
+    const u16 rows = ae.RDOffset;
+    const u64 dark = 16 * rig.core.CurrentEIT();
+    for (const bool first : {true, false}) {
+        rig.Intake();
+        rig.core.GetMetaDataExpBias(rig.scene.meta, dark, rig.result, nullptr, true);
+        EXPECT_EQ(rig.result.sifrTurningOff, first);
+        ae.sifrSkipRatio = ae.sifrTurningOff = 1;
+        ae.RDOffset = rows;
+        ae.counter = rig.result.counter = ++rig.sent;
+    }
+}
+
 TEST(ExposureLoop, AHeldExposureKeepsToTheTableInUse) {
     Rig rig(100);
     rig.core.PropertyWrite(AE_PROPERTY_TABLE_TYPE, 14);

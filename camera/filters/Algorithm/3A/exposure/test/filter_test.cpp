@@ -598,6 +598,31 @@ TEST_F(ExposureFilter, ALockHoldsAllThatMakesAnothersFrameAsBrightAsItIs) {
     });
 }
 
+/// The second exposure goes first, and no later frame would add the time that it took.
+TEST_F(ExposureFilter, ABiasThatEndsTheSecondExposureUnderALockComesWhole) {
+    with<RearStation>(250, [](RearStation& it) {
+        sAEPhotometerData found = {};
+        found.status = AE_PHOTOMETER_FLICKER;
+        found.freq[0] = 50 << 16;
+        ASSERT_EQ(it.filter.FlickerFreqSet(it.ch, found, true, true), 0);
+        constexpr u32 lines = SmallScene::frame_lines;
+        ASSERT_EQ(it.filter.VirtualFrameSizeSet(it.ch, sensor_limits().uVirtFrmWidth, lines, lines,
+                                                0, true),
+                  0);
+        it.scene.meta.isSifrOn = 1;
+        it.Frames(40);
+        ASSERT_TRUE(it.scene.meta.ae.sifrSkipRatio);
+        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
+        ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
+        EXPECT_NEAR(it.Frames(10), 400, 16);
+        ASSERT_EQ(Asker(it, prepare).answer, 0);
+        EXPECT_NEAR(it.Frames(10), 400, 16);
+        const u16 sent = it.result.counter;
+        it.Frames(10);
+        EXPECT_EQ(it.result.counter, sent);
+    });
+}
+
 /// Its own frames need none. Their rows tell of the partner's.
 TEST_F(ExposureFilter, ALockKeepsTheSecondExposureThatOnlyThePartnerHas) {
     with<RearStation>(1000, [](RearStation& it) {
