@@ -219,7 +219,10 @@ void Flash::EvaluateSlowSync(const sMetaData& frame, u64 now, float mainOnFaces)
     const Pair face = PairOf(flashOff.faceMetering.faceLuma, preFlash.faceMetering.faceLuma);
     const s32 target = limit16(s.target.inputTargetBrightness);
     const u32 window = params.uMaxShutterMainFlash;
-    const float leastGap = float(s.limits.Ticks(frame.readoutTime + switchOffUs));
+    // The flash waits for the last row that is shown, and the sensor scans those above a crop, too.
+    const sBTRect& crop = frame.zoom.sensorReadOutCropRect;
+    const u64 aboveUs = quotient(u64{frame.readoutTime} * u32(crop.y), crop.height);
+    const float leastGap = float(s.limits.Ticks(aboveUs + frame.readoutTime + switchOffUs));
     const SlowSync::Fallback fallback =
         slowSync.GetSlowSyncParameters({.ratio = Ratio(),
                                         .target = target,

@@ -378,6 +378,17 @@ TEST_F(FlashCapture, SlowSyncMetersAsPredicted) {
     }
 }
 
+TEST_F(FlashCapture, SlowSyncWaitsForTheLastRowThatIsShown) {
+    constexpr s32 line = 5;
+    scene.lux = 300;
+    scene.meta.zoom.sensorReadOutCropRect = {0, 1000, 4032, 1000};
+    scene.meta.readoutTime = 1000 * line;
+    core.SetSlowSyncFlash(true);
+    PreFlash(2000, 4);
+    ASSERT_TRUE(result.slowSyncActive);
+    EXPECT_GE(host.slowSyncExposure2Us - host.slowSyncExposureUs, 2000 * line + 4599);
+}
+
 TEST_F(FlashCapture, SlowSyncKeepsTheHostsBias) {
     for (const auto& [lux, bias] : {std::pair{10.f, 128}, {10, 512}, {40, 128}, {150, 128}}) {
         SCOPED_TRACE(testing::Message() << lux << " lux, bias " << bias);
