@@ -55,6 +55,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
                                    unsigned char /*on*/) {
         return 0;
     }
+    static constexpr int flashAtWork = -1; ///< the torch stays as it is
     virtual int LEDTorchControl(unsigned int /*level*/) { return 0; }
     virtual int LEDIndividualFlashlightControl(unsigned int /*levels*/) { return 0; }
     virtual void LEDConvertStrobeRegisterToCurrents(unsigned int /*cstr*/, unsigned int* total,

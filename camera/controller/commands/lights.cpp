@@ -11,10 +11,11 @@ namespace camera {
 namespace {
 
 /// Focus has to know whether the scene is lit by us. The rear cameras share the torch, and no other
-/// camera's light is one.
+/// camera's light is one. An order that is refused changes nothing.
 int focus_light_tell(BaseCall& call, bool on, int rc) {
     const sDSCChannelInfo& it = call.channel;
-    if (is_rear(it.id)) it.hAF->PropertyWrite(it.id, property::lit_by_torch, on, PELLUM_FOR_EVER);
+    if (rc == 0 && is_rear(it.id))
+        it.hAF->PropertyWrite(it.id, property::lit_by_torch, on, PELLUM_FOR_EVER);
     return rc;
 }
 int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {

@@ -218,7 +218,7 @@ void CStrobeLM3566::PowerOff() {
 // --- light ---------------------------------------------------------------------------------------
 
 int CStrobeLM3566::LEDTorchControl(unsigned int level) {
-    return flashes_ ? 1 : CStrobeDualLED::LEDTorchControl(level);
+    return flashes_ ? flashAtWork : CStrobeDualLED::LEDTorchControl(level);
 }
 
 int CStrobeLM3566::SetTorch(unsigned int cpre) {
@@ -324,7 +324,7 @@ int CStrobeLM3566::SetStrobe(unsigned int cstr) {
 
 int CStrobeLM3566::LEDIndividualFlashlightControl(unsigned int levels) {
     using namespace lm3566;
-    if (flashes_) return 1;
+    if (flashes_) return flashAtWork;
     if (colourByChip_) levels = (levels & 0xFFFF) * 0x10001;
     TakeOver();
     NoteDark(); // whatever the torch was

@@ -18,7 +18,7 @@ class CStrobeLM3566 final : public CStrobeDualLED {
     void PowerOn() override;
     void PowerOff() override;
 
-    // Torch and flashlight leave any camera's flash alone: then the answer is 1.
+    // Torch and flashlight leave any camera's flash alone: then the answer is flashAtWork.
     /// 0 puts out any camera's torch.
     int LEDTorchControl(unsigned int level) override;
     int SetTorch(unsigned int cpre) override;

@@ -540,6 +540,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void CmdProjectorScriptSet(u32 size, u32 address);
     void TorchOn(u32 level);
     void TorchOff();
+    void TorchAnswer(u32 level, int answer);
 
     // --- reprocess.cpp ---
     /// `extra` is where the picture is to go, or null.

@@ -26,7 +26,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 // It may have lost its settings, and a start changes nothing while it shines.
                 if (level != 0 && !ic.HasTofProjector() && !ic.hStrobe->TorchOnGet())
                     ic.hStrobe->Reset();
-                ic.hStrobe->LEDTorchControl(level);
+                ic.TorchAnswer(level, ic.hStrobe->LEDTorchControl(level));
             }),
         now(cmd::LEDTorchColorModeSet,
             [](IC& ic, u8 mode, u16 value) { IC_STROBE(SetColorMode(mode, value)); }),
@@ -41,7 +41,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 ic::rail_off(ic.channel, POWER_RAIL_FLASH);
                 ic::rail_on(ic.channel, POWER_RAIL_STROBE);
                 if (!ic.hStrobe->TorchOnGet()) ic.hStrobe->Reset();
-                ic.hStrobe->LEDIndividualFlashlightControl(levels);
+                ic.TorchAnswer(levels, ic.hStrobe->LEDIndividualFlashlightControl(levels));
             }),
         now(cmd::LEDIndicatorSet,
             [](IC& ic, u8 current, u8 control, u8 on) {
@@ -255,7 +255,13 @@ void CImageCaptureAbrin::TorchOn(u32 level) {
     ic::rail_on(channel, POWER_RAIL_STROBE);
     // It has lost its settings with the supply, and a start changes nothing while it shines.
     if (!HasTofProjector() && !hStrobe->TorchOnGet()) hStrobe->Reset();
-    hStrobe->LEDTorchControl(level);
+    TorchAnswer(level, hStrobe->LEDTorchControl(level));
+}
+
+/// A flash at work isn't disturbed, and behind it nothing lights the torch.
+void CImageCaptureAbrin::TorchAnswer(u32 level, int answer) {
+    if (level != 0 && answer == CStrobeDriver::flashAtWork)
+        CAMERA_REFUSE("%s: a flash is at work", NameGet());
 }
 
 void CImageCaptureAbrin::TorchOff() {

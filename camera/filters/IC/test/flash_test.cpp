@@ -109,12 +109,21 @@ TEST_F(CaptureFlash, AnOrderAmidATimedOneLeavesItsLastNumber) {
     });
 }
 
-TEST_F(CaptureFlash, TorchOffIsNotMeantForIt) {
+TEST_F(CaptureFlash, NoTorchCommandDisturbsItAndThoseForLightAreRefused) {
     with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
+        const auto light = [&](std::uint8_t level) {
+            CICBase& filter = camera.filter;
+            return std::vector{filter.LEDTorchSet(0, level), filter.LEDTorchManualSet(0, level),
+                               filter.LEDFlashlightSelectSet(0, level)};
+        };
+        EXPECT_THAT(light(255), testing::Each(0));
+        EXPECT_EQ(camera.filter.LEDTurnOff(0), 0);
         ASSERT_EQ(script.fire(), 0);
         EXPECT_TRUE(script.run_until([&] { return !is_dark(); }));
-        camera.filter.LEDTurnOff(0);
+        EXPECT_THAT(light(255), testing::Each(-1));
+        EXPECT_THAT(light(0), testing::Each(0));
+        EXPECT_EQ(camera.filter.LEDTurnOff(0), 0);
         after(camera, 1);
         EXPECT_FALSE(is_dark());
         EXPECT_GT(script.until_still().back().level, dark);
