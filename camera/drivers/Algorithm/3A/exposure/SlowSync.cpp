@@ -145,6 +145,8 @@ class SlowSync::Planner {
             window = ask.longestWindow;
             gain = GainForSubject();
         }
+        // In a dim room the flash gets more than its balance, most of which the subject takes.
+        gain = std::min(gain, 1.2f * GainForSubject());
         if (window < ms) return Refuse(window_too_short);
         if (exposure - window >= ask.leastGap) return true;
         out.ssGainA = 0;

@@ -441,6 +441,22 @@ TEST_F(FlashCapture, SlowSyncKeepsTheRoomBehindANearSubject) {
     EXPECT_GT(scene.Level(0, 0).g * 3.5, 50);
 }
 
+TEST_F(FlashCapture, SlowSyncDoesntWashOutANearSubjectInADimRoom) {
+    scene.lux = 15.5f;
+    scene.Paint(5, 5, 6, 6, chip::grey(0.7f));
+    for (int i = 0; i < 256; ++i)
+        scene.flash_reach[i / 16][i % 16] = scene.surface[i / 16][i % 16].g < 1 ? 1 : 0.03f;
+    core.SetMeteringMode(METERING_MODE_FACES);
+    core.SetSlowSyncFlash(true);
+    sAEMainFlashParams limits = {};
+    core.GetMainFlashParams(limits);
+    limits.uMaxShutterMainFlash = 8 * 792'000;
+    core.SetMainFlashParamsSet(limits);
+    PreFlash(500, 10);
+    ASSERT_TRUE(result.slowSyncActive);
+    EXPECT_NEAR(MainFrame(), 216, 40);
+}
+
 TEST_F(FlashCapture, SlowSyncLeavesDaylightThatTheFlashDoesntReach) {
     core.SetSlowSyncFlash(true);
     scene.lux = 8000;
