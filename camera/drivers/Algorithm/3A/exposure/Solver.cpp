@@ -112,8 +112,9 @@ void Solver::ByLimits(u64 eit, EITUpdateParams& set, u32 frameHeight) {
 
 // --- by a table ----------------------------------------------------------------------------------
 
+/// The host's limit is in whole microseconds, and may miss by a fraction the bands that it means.
 u64 Solver::LongestTime() const {
-    return std::min(limits.maxITimeAtMaxFrame,
+    return std::min(std::max(limits.maxITimeAtMaxFrame, limits.maxFlickerConstrainedITime),
                     limits.TicksOfLines(u64{limits.maxVirtFrmHeight} + 1));
 }
 

@@ -99,6 +99,12 @@ TEST(ExposureLoop, SettingsMoveTheResult) {
         {"bias", [](CAEAFE& core) { core.SetExposureBias(384, 7, false); }, 1000, 300, 33.33},
         {"target by lux", [](CAEAFE& core) { core.SetLuxTargetEnable(true); }, 4000, 345, 8.33},
         {"longest time", [](CAEAFE& core) { core.SetMaxIntegrationTime(17000); }, 200, 200, 16.67},
+        {"the longest time as whole bands, but for its fraction of a microsecond",
+         [](CAEAFE& core) {
+             core.ExposureGainTableSet(0, eCAETableType(4), 0, nullptr, 2);
+             core.SetMaxIntegrationTime(16'666);
+         },
+         200, 200, 16.67},
         {"shutter limit",
          [](CAEAFE& core) {
              core.PropertyWrite(AE_PROPERTY_SHUTTER_GAIN_SCALE, 16 * 256);
