@@ -153,6 +153,11 @@ void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set, u32 beforeUs) const {
     set.vFrameSize = u32(std::min<u64>(set.vFrameSize + missing, longest_frame));
 }
 
+/// Behind the last frame, and behind itself: a result holds until the next.
+void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set) const {
+    KeepLitFramesApart(set, std::min(irMeta.irPrevExposureUs, s.limits.Microseconds(set.exposure)));
+}
+
 void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
     const Limits& limits = s.limits;
     const u32 longest = LongestTime();
@@ -179,7 +184,7 @@ void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
     set.digitalGain = unity;
     set.sifrOn = set.sifrTurningOff = 0;
     set.vFrameSize = FrameSizeFor(set.exposure);
-    if (irMeta.illumLevel != 0) KeepLitFramesApart(set, irMeta.irPrevExposureUs);
+    if (irMeta.illumLevel != 0) KeepLitFramesApart(set);
     set.currentEIT = ComputeEIT(set, s.ev0Ratio);
 
     const bool sameTime =
@@ -284,7 +289,7 @@ void CAEAFEIR::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
         // Too many floods in fast frames put the projector out.
         u32& lines = s.curParams.vFrameSize;
         if (manual.frameRate == 0) lines = std::max(lines, s.limits.virtFrmHeight);
-        KeepLitFramesApart(s.curParams, irMeta.irPrevExposureUs);
+        KeepLitFramesApart(s.curParams);
         ae.vFrameSize = s.curParams.vFrameSize;
     }
     if (ae.aeMode == AE_UPDATE_REGULAR) ae.aeMode = AE_UPDATE_MANUAL;

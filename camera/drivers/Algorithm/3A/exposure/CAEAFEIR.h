@@ -92,6 +92,7 @@ class CAEAFEIR final : public CAEAFE {
     /// Lengthens the frame until it starts its exposure 16.5 ms after the frame before, which was
     /// exposed for `beforeUs`.
     void KeepLitFramesApart(EITUpdateParams& set, u32 beforeUs) const;
+    void KeepLitFramesApart(EITUpdateParams& set) const;
     void MakeDoublet(sAEMetaDataExt& ae);
     void LogResult(const sAEMetaDataExt& ae) const;
     void MiscHostMetadataSet(sAEMetaData& ae, HostSection* host) const;

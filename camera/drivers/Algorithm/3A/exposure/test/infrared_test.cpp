@@ -127,6 +127,14 @@ TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
     }
     EXPECT_EQ(result.vFrameSize, lines);
 
+    // So do the frames that repeat one result, though the one before it was exposed for longer.
+    scene.meta.ae.exposure = 14'000 * 792;
+    scene.meta.ae.counter = sent;
+    scene.lux = 300;
+    scene.Retake();
+    Iterate();
+    EXPECT_NEAR(milliseconds(u64{result.vFrameSize} * 4128), 16.505, 0.005);
+
     // So do those that follow upon each other in a burst.
     std::fill_n(params.infrared.irStrobe, 3, 3);
     ASSERT_TRUE(Bracket(10, 3));
