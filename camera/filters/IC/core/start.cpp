@@ -286,6 +286,7 @@ void CImageCaptureAbrin::StartExposureRestore() {
             const sUpdateRow row = queue.UpdateGet();
             // It would go on with what it has, and nobody may ask for the dark again.
             if (row.projector && hStrobe != nullptr) ProjectorWrite(row);
+            if (row.projector) exposure.lightIsOver = row.projector->inBurst;
             RowRecord(row);
         }
     } else if (exposure.unsent) {

@@ -687,6 +687,30 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
     });
 }
 
+/// It has interrupted other light, which comes back with the restart.
+TEST_F(LaserStream, LightGoesOnThoughItsSensorRestartsAmidALitBurst) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt light;
+        static_cast<sAEMetaData&>(light) = camera->Next()->ae;
+        light.updateFlags = AE_REQUEST_INFRARED;
+        light.ir.pattern = dots;
+        for (const int moment : {0, 1, 2}) {
+            ++light.counter;
+            results.post(light);
+            after(*camera, 8);
+            results.post(burst_behind(light, dots));
+            after(*camera, moment);
+            camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver
+            after(*camera, 10);
+            const unsigned pulses = model.laser.pulses;
+            after(*camera, 4);
+            EXPECT_NEAR(model.laser.pulses - pulses, 4, 1) << moment;
+        }
+    });
+}
+
 /// Whether its frame has had no light, exposure control's or pulses of the host's own.
 TEST_F(LaserStream, AProgrammeGoesOnBehindABurst) {
     constexpr std::uint8_t dots = 5;
