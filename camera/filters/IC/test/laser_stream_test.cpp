@@ -687,6 +687,30 @@ TEST_F(LaserStream, ItIsDarkBehindABurstThatFollowsAnEndOfLight) {
     });
 }
 
+/// Whenever in a frame the burst has come.
+TEST_F(LaserStream, ASequenceMissesNoFrameBehindALitBurst) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        static sAEMetaDataExt sequence;
+        sequence.aeMode = AE_UPDATE_IR_REPEAT;
+        sequence.updateFlags = AE_REQUEST_INFRARED;
+        sequence.bracketFrameCount = 1;
+        sequence.pair.masterFrames[0].exposure = 2940 * 792;
+        sequence.pair.masterFrames[0].analogGain = 0x100;
+        sequence.ir.irStrobe[0] = dots;
+        results.post(sequence);
+        after(*camera, 8);
+        for (const int moment : {0, 5, 10, 15, 20, 25, 30}) { // milliseconds
+            sAEMetaDataExt& burst = burst_behind(camera->Next()->ae, dots);
+            pellum::port::sleep(moment);
+            results.post(burst);
+            for (int i = 0; i < 10; ++i)
+                EXPECT_EQ(next().dots, 1528) << moment << " " << i;
+        }
+    });
+}
+
 /// It has interrupted other light, which comes back with the restart.
 TEST_F(LaserStream, LightGoesOnThoughItsSensorRestartsAmidALitBurst) {
     constexpr std::uint8_t dots = 5;
