@@ -78,7 +78,7 @@ void Bracketer::Manual(EITUpdateParams& set, u32 time, u16 gain,
     const auto ticksOf = [&](u32 us) { return limit32(std::max(limits.Ticks(us), limits.minEIT)); };
     const u32 ticks = ticksOf(time);
     u64 lines = limits.Lines(ticksOf(std::max(time, partnerTime.value_or(0))));
-    s.solver.DecideSifr(u64{ticks} * gain >> 8, set);
+    s.solver.DecideSifr(u64{ticks} * gain >> 8, set, true);
     set.RDOffset = set.sifrOn ? s.solver.sifrLines : 0;
     if (set.sifrOn) {
         set.sifrShutter = u32(std::min<u64>(ticks / 4, limits.TicksOfLines(set.RDOffset)));
@@ -121,7 +121,7 @@ void Bracketer::Explicit(EITUpdateParams& set,
         gain = eit / float(ticks);
     }
     Fixed(set, limit32(ticks), 0, saturate<u16>(gain * unity + 0.5f), request_all);
-    s.solver.DecideSifr(ComputeEIT(set, unity), set);
+    s.solver.DecideSifr(ComputeEIT(set, unity), set, true);
     if (set.sifrOn) s.solver.SetSifrParam(set, Solver::usual_sifr_ratio);
     s.solver.ComputeFrameSize(set, ShortestFrame(), true);
     set.frameTag = frame.frameTag;

@@ -104,7 +104,7 @@ void Solver::SetParamsToMeetTargetEITPrimary(u64 eit, EITUpdateParams& set) {
 
 void Solver::ByLimits(u64 eit, EITUpdateParams& set, u32 frameHeight) {
     SetParamsToMeetTargetEITPrimary(eit, set);
-    AutomaticSifr(eit, set);
+    AutomaticSifr(eit, set, false);
     if (HasSifr(set)) SetSifrParam(set, sifrRatio);
     ComputeFrameSize(set, frameHeight, false);
     set.request = request_all;
@@ -131,7 +131,7 @@ void Solver::ByTable(u64 eit, s32 type, EITUpdateParams& set, TableOptions optio
     gainCapped = main.gain >= std::min(table.Entries().back().gain, limits.maxHighAGC);
 
     const float weight = set.sifrWeight;
-    AutomaticSifr(eit, set);
+    AutomaticSifr(eit, set, options.noMaxExposure);
     if (options.sifrChoice >= 0) {
         set.sifrOn = sifrMode ? options.sifrChoice : 0;
         set.sifrTurningOff = 0;
@@ -222,14 +222,16 @@ u64 Solver::MostWithSifr() const {
                : sifrTurnoffEIT;
 }
 
-void Solver::DecideSifr(u64 eit, EITUpdateParams& set) const {
+void Solver::DecideSifr(u64 eit, EITUpdateParams& set, bool noMaxExposure) const {
     set.sifrOn = set.sifrShutter = 0;
     set.sifrAG = set.sifrDG = set.sifrTurningOff = 0;
     set.sifrWeight = 0;
     if (!sifrMode) return;
     // The weight fades over half a stop, and is 0 before the short frame goes.
     constexpr u64 hysteresis = 285, halfStop = 362;
-    const u64 turnOff = MostWithSifr(), turnOn = gain_for(turnOff, hysteresis);
+    // A frame that grows with its exposure has time for both.
+    const u64 turnOff = noMaxExposure ? sifrTurnoffEIT : MostWithSifr();
+    const u64 turnOn = gain_for(turnOff, hysteresis);
     if (eit < turnOn)
         set.sifrWeight = eit <= gain_for(turnOn, halfStop)
                              ? 1
@@ -237,8 +239,8 @@ void Solver::DecideSifr(u64 eit, EITUpdateParams& set) const {
     set.sifrOn = sifrHold ? eit < turnOff : eit <= turnOn;
 }
 
-void Solver::AutomaticSifr(u64 eit, EITUpdateParams& set) const {
-    DecideSifr(eit, set);
+void Solver::AutomaticSifr(u64 eit, EITUpdateParams& set, bool noMaxExposure) const {
+    DecideSifr(eit, set, noMaxExposure);
     set.sifrTurningOff = sifrMode && !set.sifrOn && sifrWasOn;
 }
 

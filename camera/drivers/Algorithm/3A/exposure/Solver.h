@@ -47,7 +47,7 @@ class Solver : public Part {
     /// The largest EIT whose time fits beside the short frame's read-out.
     u64 DetermineSifrTurnoffEIT(s32 type) const;
     /// Whether an EIT gets a short frame, and its weight in the blend.
-    void DecideSifr(u64 eit, EITUpdateParams& set) const;
+    void DecideSifr(u64 eit, EITUpdateParams& set, bool noMaxExposure) const;
     void SetSifrParam(EITUpdateParams& set, float ratio) const;
     void ComputeFrameSize(EITUpdateParams& set, u32 frameHeight, bool noMaxExposure) const;
 
@@ -81,7 +81,7 @@ class Solver : public Part {
     Choice Manual(u64 eit) const;
     Choice BelowOneBand(u64 eit) const;
     Choice Choose(u64 eit) const;
-    void AutomaticSifr(u64 eit, EITUpdateParams& set) const;
+    void AutomaticSifr(u64 eit, EITUpdateParams& set, bool noMaxExposure) const;
     u64 TimeBesideSifr() const;
     u64 MostWithSifr() const;
     u64 TowardsOneBand(u64 shortEIT, u64 mainEIT, u64 from) const;

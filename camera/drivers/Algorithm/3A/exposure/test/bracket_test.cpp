@@ -151,6 +151,31 @@ TEST_F(Brackets, UnifiedPlansAndAnInfraredPartner) {
     EXPECT_EQ(result.ir.irStrobe[0], 3u);
 }
 
+/// The preview's frames have no time for both exposures there, but a burst's get longer.
+TEST_F(Brackets, ABurstInADimRoomHasTheSecondExposureThatItsPreviewLacks) {
+    mains = 50 << 16;
+    core.ExposureGainTableSet(0, eCAETableType(4), 0, nullptr, 2);
+    core.SetVirtualFrameSize(SmallScene::line_length, SmallScene::frame_lines,
+                             SmallScene::frame_lines, 0);
+    scene.meta.isSifrOn = 1;
+    scene.lux = 150;
+    EXPECT_NEAR(Frames(40), 200, 8);
+    ASSERT_FALSE(scene.meta.ae.sifrSkipRatio);
+    sAEUnifiedBracketingParams plan = {};
+    plan.mode = AE_BRACKET_MODE_UNIFIED;
+    plan.frames[0] = {0, 0, AE_UNIFIED_FRAME_PREVIEW_TABLE, 0, 0, 0};
+    Intake();
+    ASSERT_TRUE(core.GetMetaDataUnifiedBracketing(Batch(0, 1), plan, own, partner));
+    ExpectLevels(result.pair.masterFrames, {200});
+    EXPECT_TRUE(result.pair.masterFrames[0].sifrOn);
+
+    params.plan = {AE_BRACKET_MODE_DUAL_MANUAL, 1, 0, 0, 0, 0, 0, 1};
+    params.exposures.times[0] = params.exposures.exposuresPartner[0] = 33'333;
+    params.exposures.gains[0] = params.exposures.gainsPartner[0] = 8 * 256;
+    ASSERT_TRUE(core.GetMetaDataBracketing(Batch(0, 1), params, own, partner));
+    EXPECT_TRUE(result.pair.masterFrames[0].sifrOn);
+}
+
 /// In bright light the sensor gets less than is computed.
 TEST_F(Brackets, AFrameThatIsTooDarkForALineStillHasOne) {
     core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);

@@ -358,12 +358,12 @@ TEST(ExposureLoop, TheShortExposureGoesInTheDarkWithHysteresis) {
         const auto& solver = rig.core.Parts().solver;
         EITUpdateParams set = {};
         const u64 between = solver.sifrTurnoffEIT * 95 / 100;
-        solver.DecideSifr(between, set);
+        solver.DecideSifr(between, set, false);
         EXPECT_TRUE(set.sifrOn && set.sifrWeight == 0);
         rig.scene.lux = 30;
         EXPECT_THAT(rig.Frames(40), on_target);
         EXPECT_FALSE(got.sifrSkipRatio);
-        solver.DecideSifr(between, set);
+        solver.DecideSifr(between, set, false);
         EXPECT_FALSE(set.sifrOn);
     }
 }
