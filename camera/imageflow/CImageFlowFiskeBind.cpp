@@ -24,7 +24,11 @@ int CImageFlowFiske::Bind(std::size_t ch) {
     return 0;
 }
 
+/// Pictures of the host's may still be on their way, and the engine answers through a pipe. A start
+/// that was refused leaves these filters started, too.
 int CImageFlowFiske::Unbind(std::size_t ch) {
+    if (backEnd_.mpAlgoControl->IsChannelStarted(ch))
+        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
     Channel(ch).aiCamBound = false;
     graph_.Disconnect(ch);
     return 0;

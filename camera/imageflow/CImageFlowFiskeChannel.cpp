@@ -80,12 +80,10 @@ int CImageFlowFiske::ChannelTearDown(std::size_t ch) {
     if (Channel(ch).depth == 0) return 0;
     ChannelStop(ch);
     if (Channel(ch).gpActive) GeneralProcessStop(ch);
-    if (backEnd_.mpAlgoControl->IsChannelStarted(ch)) // for a stream that never began
-        StopAll(ch, {FILTER_TIMEMACHINE, FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+    Unbind(ch);
     // Its client may have suspended all cameras' histories, and others go on.
     backEnd_.hTimeMachine->Reset(ch);
     FDDisable(ch, FD_OPTION_HARDWARE);
-    Unbind(ch);
 
     // A channel that was configured but never started has memory, too.
     ImageCaptureLocalRawOutDisable(ch);

@@ -28,16 +28,17 @@ int CImageFlowFiske::Start() {
     return 0;
 }
 
-// The lens controller goes on until TearDown().
+// The lens controller goes on until TearDown(). Algorithm control stops before the flows: it would
+// wait for one that has stopped to take a picture of the host's.
 int CImageFlowFiske::Stop() {
     const sImageFlowBackEnd& b = backEnd_;
     for (std::size_t ch = 0; ch < chTot_; ++ch)
         ICGet(ch)->Stop();
-    CIOObject* const order[] = {hAEBCAM_,        hAEFCAMRGB_,   hAEFCAMIR_,    hAWBBCAM_,
-                                hAWBFCAMRGB_,    hAFDualPrime_, b.mpVideoFlow, b.mpStillFlow,
-                                b.mpAlgoControl, b.hPDAF,       b.hSink,       b.hTimeMachine,
-                                b.hPDEProc,      b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,
-                                b.hAICamProc,    b.hVioProc,    b.hUserAgent,  b.hFOD};
+    CIOObject* const order[] = {hAEBCAM_,      hAEFCAMRGB_,   hAEFCAMIR_,      hAWBBCAM_,
+                                hAWBFCAMRGB_,  hAFDualPrime_, b.mpAlgoControl, b.mpVideoFlow,
+                                b.mpStillFlow, b.hPDAF,       b.hSink,         b.hTimeMachine,
+                                b.hPDEProc,    b.hKeypoint,   b.hFDDcnProc,    b.hADDcnProc,
+                                b.hAICamProc,  b.hVioProc,    b.hUserAgent,    b.hFOD};
     for (CIOObject* const filter : order)
         if (filter != nullptr) filter->Stop();
     if (descrCommon_ != nullptr) ReleaseRequestedBuffers(~std::uint64_t{0});

@@ -303,23 +303,55 @@ TEST_F(HostRawPictures, SeveralOutputsOfAnyFormat) {
     EXPECT_THAT(jobs.returns(), Each(Pair(_, 1u)));
 }
 
-TEST_F(HostRawPictures, AreAllMadeHoweverManyWait) {
-    constexpr std::uint16_t size = 2048;
-    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
-    ASSERT_TRUE(session);
-    const auto source = raw(size, size, 200);
-    const gp::Bytes parameters = gp::parameter_block(settings());
-    std::vector<chip::HostJobs::Picture> made;
-    for (int i = 0; i < 3; ++i) {
-        Request request = jobs.request(*session, source, parameters, out);
-        request.outputTot = 4;
-        for (auto& output : std::span(request.outputData).first(request.outputTot))
-            output = made.emplace_back(jobs.picture(size, size, GENERAL_PROCESS_OUTPUT_RAW)).image;
-        ASSERT_EQ(jobs.send(request), 0);
+/// More than the engine takes at once, and than end with a stream's last frame.
+struct ManyHostRawPictures : HostRawPictures {
+    static constexpr std::uint16_t size = 1024;
+    void send() {
+        const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+        ASSERT_TRUE(session);
+        const auto source = raw(4 * size, 4 * size, 200);
+        const gp::Bytes parameters = gp::parameter_block(settings());
+        for (int i = 0; i < 3; ++i) {
+            Request request = jobs.request(*session, source, parameters, out);
+            request.outputTot = 4;
+            for (auto& output : std::span(request.outputData).first(request.outputTot))
+                output = made.emplace_back(jobs.picture(size, size, GENERAL_PROCESS_OUTPUT_YCC420))
+                             .image;
+            ASSERT_EQ(jobs.send(request), 0);
+        }
     }
+    std::vector<bool> complete() const {
+        std::vector<bool> them;
+        for (const chip::HostJobs::Picture& it : made)
+            them.push_back(it.luma[it.stride * (size - 1) + size / 2] != std::byte{});
+        return them;
+    }
+    std::vector<chip::HostJobs::Picture> made;
+};
+
+TEST_F(ManyHostRawPictures, AreAllMadeHoweverManyWait) {
+    send();
     ASSERT_TRUE(jobs.wait());
-    for (const chip::HostJobs::Picture& it : made)
-        EXPECT_NE(it.luma[it.stride * (size / 2) + size], std::byte{}) << &it - made.data();
+    EXPECT_THAT(complete(), Each(true));
+}
+
+TEST_F(ManyHostRawPictures, LetTheLastCameraEnd) {
+    send();
+    ASSERT_TRUE(camera.stop() && jobs.wait() && camera.start(1));
+    EXPECT_THAT(log, testing::Not(HasSubstr("No response from ispEngine")));
+}
+
+TEST_F(ManyHostRawPictures, AreAtRestWhenTheirCameraHasEnded) {
+    constexpr std::uint32_t given_channels = 1;
+    ASSERT_TRUE(camera.start(1 << front));
+    send();
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = given_channels, .channelMask = 1 << wide}) &&
+                jobs.wait());
+    const std::vector<bool> before = complete();
+    pass(100);
+    EXPECT_EQ(complete(), before);
+    EXPECT_THAT(log, testing::Not(HasSubstr("No response from ispEngine")));
+    EXPECT_TRUE(camera.start(1 << wide));
 }
 
 /// The first request's outputs wait while the second is taken.

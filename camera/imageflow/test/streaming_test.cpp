@@ -42,7 +42,7 @@ TEST_F(GraphStreaming, FiltersStartAndStopInTheirOrder) {
                   "FOD TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent Sink "
                   "FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Stop(); }),
-                  "AE00 AE02 AEIR03 AWB00 AWB02 AFDualPrime VFlow SFlow AlgoCtrl PDAF Sink "
+                  "AE00 AE02 AEIR03 AWB00 AWB02 AFDualPrime AlgoCtrl VFlow SFlow PDAF Sink "
                   "TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent FOD");
     });
 }
