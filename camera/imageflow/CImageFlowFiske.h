@@ -223,6 +223,7 @@ class CImageFlowFiske : public CImageFlow {
     void StartAlgoControl(std::size_t ch) const;
     void StreamEnd(std::size_t ch, bool begun);
     void StopFilters(std::size_t ch, bool begun);
+    void HostPicturesAwait(std::size_t ch) const;
 
     bool Provide(eImageFlowBuffPool index, const imageflow::MemorySource& source, std::size_t count,
                  const imageflow::Planes& planes);

@@ -82,6 +82,7 @@ int CImageFlowFiske::StatAlgoControlEnable(std::size_t ch, bool m2m) {
 
 int CImageFlowFiske::Reset(std::size_t ch) {
     CImageFlow::Reset(ch);
+    if (backEnd_.mpAlgoControl != nullptr) HostPicturesAwait(ch); // a sleep may follow
     return Wrapper(ch).ChannelReset(ch);
 }
 
@@ -224,7 +225,10 @@ void CImageFlowFiske::StopFilters(std::size_t ch, bool begun) {
         history->FlushMasterSlaveSyncFrames(ch);
         if (begun) history->CmdReleaseInternalBuffers(ch);
     }
-    if (begun) StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+    if (begun) {
+        if (channel.gpActive) HostPicturesAwait(ch);
+        StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
+    }
     StopAll(ch, {FILTER_FDDCN, FILTER_ADDCN, FILTER_BEFDPROC, FILTER_PDEPROC, FILTER_VIO});
     if (channel.gpActive) return;
     StopAll(ch, {FILTER_USERAGENT});
@@ -245,6 +249,17 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
     }
     channel.gpActive = true;
     return 0;
+}
+
+/// A stop gives back what is still raw, as if it were done. A sleep loses what the engine has.
+void CImageFlowFiske::HostPicturesAwait(std::size_t ch) const {
+    constexpr int ticks_to_next_look = 5;
+    const auto any = [&] {
+        return backEnd_.hTimeMachine->HasHostRequests(ch) ||
+               backEnd_.mpAlgoControl->HasHostPictures(ch);
+    };
+    for (int ticks = 0; ticks < stopLimit && any(); ticks += ticks_to_next_look)
+        pellum::port::sleep(ticks_to_next_look);
 }
 
 // The history and algorithm control would forget what the host has set for the next stream, so they

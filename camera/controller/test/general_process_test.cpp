@@ -335,10 +335,28 @@ TEST_F(ManyHostRawPictures, AreAllMadeHoweverManyWait) {
     EXPECT_THAT(complete(), Each(true));
 }
 
+TEST_F(ManyHostRawPictures, AreAllMadeThoughAPreviewEnds) {
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration, 256, 128) && stream.start() &&
+                stream.wait_for_pictures(1));
+    send();
+    ASSERT_TRUE(stream.stop() && jobs.wait());
+    EXPECT_THAT(complete(), Each(true));
+}
+
 TEST_F(ManyHostRawPictures, LetTheLastCameraEnd) {
     send();
     ASSERT_TRUE(camera.stop() && jobs.wait() && camera.start(1));
     EXPECT_THAT(log, testing::Not(HasSubstr("No response from ispEngine")));
+}
+
+TEST_F(ManyHostRawPictures, LetTheCameraSleep) {
+    send();
+    ASSERT_TRUE(system.sleep() && jobs.wait());
+    made.clear();
+    send();
+    ASSERT_TRUE(jobs.wait());
+    EXPECT_THAT(complete(), Each(true));
 }
 
 TEST_F(ManyHostRawPictures, AreAtRestWhenTheirCameraHasEnded) {

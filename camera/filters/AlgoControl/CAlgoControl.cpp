@@ -289,6 +289,10 @@ int CAlgoControl::SignalProcessor(SEMA semaphore) {
     return 0;
 }
 
+bool CAlgoControl::HasHostPictures(std::size_t channel) const {
+    return chDescr[channel].hostPictures != 0;
+}
+
 CPipe* CAlgoControl::Output(const Descr& d, eCAlgoControlOutput pin) const {
     return outputPipe_[out_.index(d.channel, 0, pin)];
 }

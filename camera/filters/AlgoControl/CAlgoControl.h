@@ -73,6 +73,8 @@ class CAlgoControl : public CAlgoControlCommands {
 
     // On the caller's task.
     bool IsChannelStarted(std::size_t channel) const { return channelStarted_[channel]; }
+    /// It or the flows still have some of the host's own.
+    bool HasHostPictures(std::size_t channel) const;
     void DistortionDriverSet(CDistDrv* driver) { hDist_ = driver; }
     CDistDrv* DistortionDriverGet() const { return hDist_; }
 

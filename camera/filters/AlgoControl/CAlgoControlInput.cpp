@@ -172,6 +172,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
     if (is_from_memory(meta)) d.goAwaitsFrame = false;
     stillCaptureInQueue += still;
     d.stillReq += still;
+    d.hostPictures += extra.kind == FRAME_KIND_GENERAL_PROCESS;
     // Frames that never left have left their tags behind.
     if (keeps_order(d, meta) &&
         orderFifo_[still]->Put(OrderTag::of(d.channel, meta).pointer()) != 0)

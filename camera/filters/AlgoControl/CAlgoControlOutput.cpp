@@ -306,6 +306,7 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
         if (shared_->groupBlock[true].pSyncMetaBuffer) PartnerAwait();
     }
 
+    d.hostPictures -= job.last() && job.kind == FRAME_KIND_GENERAL_PROCESS;
     if (job.kind != FRAME_KIND_GENERAL_PROCESS && job.frameCount >= d.lastConfigChangeFrame)
         d.lastConfigChangeFrame = INVALID_FRAME_COUNT;
     const bool change_ahead = d.outputsChanged || d.lastConfigChangeFrame != INVALID_FRAME_COUNT;
@@ -338,6 +339,7 @@ void CAlgoControl::DiscardAll(Descr& d) {
     const auto discard = [&](sEntry* entry) {
         if (entry == nullptr) return;
         stillCaptureInQueue -= Frame(*entry).still();
+        d.hostPictures -= Frame(*entry).general();
         BuffRefFree(entry);
     };
     for (const Queue waiting : {INPUT_FRAME, STILL_FRAME})

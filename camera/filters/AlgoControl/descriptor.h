@@ -265,6 +265,7 @@ struct sAlgoControlChDescr : algo::Parameters {
     unsigned int currHWConfigId = ~0u;
 
     std::size_t bufRecvd = 0, stillReq = 0, frameDropped = 0;
+    std::size_t hostPictures = 0; ///< under way, here or in the flows
 
     /// The flow that the frame in hand goes to.
     eAlgoControlFlowType flow_type() const {

@@ -59,6 +59,8 @@ class CTimeMachine : public CMultiFilter {
     int DepthSet(std::size_t channel, u16 depth, u16 frameSelectionType);
     /// What it has got.
     std::size_t DepthGet(std::size_t channel) const { return chDescr[channel].depth; }
+    /// Pictures of the host's own wait here.
+    bool HasHostRequests(std::size_t channel) const;
     /// 1: not served. The channel is in the word's low 16 bits.
     int SnapShot(std::size_t channelWord, const sTimeMachineSnapShot& request);
     int GeneralProcessSessionStart(eGeneralProcessingType type, u16* sessionId);

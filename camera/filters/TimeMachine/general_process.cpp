@@ -219,6 +219,11 @@ void CTimeMachine::HostRequestsServe() {
     if (hostRequestsWaiting_ != 0) hostRequestsTimer_.Start(milliseconds_to_next_look);
 }
 
+bool CTimeMachine::HasHostRequests(std::size_t channel) const {
+    return std::ranges::count(std::span(hostRequests_).first(hostRequestsWaiting_),
+                              &chDescr[channel], &HostRequest::descr) != 0;
+}
+
 void CTimeMachine::HostRequestsDrop(const Descr* channel, std::optional<u16> session) {
     const auto goes = [&](const HostRequest& it) {
         const auto& io = *it.in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
