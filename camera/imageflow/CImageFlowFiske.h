@@ -159,7 +159,6 @@ class CImageFlowFiske : public CImageFlow {
     int AllocateBufForSifr(std::size_t ch, std::size_t width, std::size_t height) override;
     void ReleaseBufForSifr(std::size_t ch) override;
     std::size_t PreviewOutputStrideGet(std::size_t ch, ePreviewScaler scaler) const;
-    std::size_t AuxSclPYRYOutputStrideGet(std::size_t level) const;
 
     /// How many milliseconds the capture filter gets to stop, for a frame time in microseconds.
     static int CaptureStopLimit(float frameTime);

@@ -389,11 +389,6 @@ void CImageFlowFiske::ChannelBuffersReturn(std::size_t ch) {
     ImageCaptureLocalRawOutDisable(ch);
 }
 
-std::size_t CImageFlowFiske::AuxSclPYRYOutputStrideGet(std::size_t level) const {
-    PELLUM_CHECK(PRE, level < MAX_AUXSCL_PYR_LEVELS);
-    return CommonGet().memory[FISKEBUFFPOOL_AUXSCL_PYR_Y].PlanesGet().stride[level];
-}
-
 std::size_t CImageFlowFiske::PreviewOutputStrideGet(std::size_t ch, ePreviewScaler scaler) const {
     constexpr std::size_t slots[] = {0, 1, 3};
     PELLUM_CHECK_TEXT(ASSERT, "0", scaler < std::size(slots));

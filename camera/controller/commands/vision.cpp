@@ -213,6 +213,14 @@ void pyramid_announce(const FiskeCall& call) {
                               chDescr.auxSclPyrParam1));
 }
 
+/// All pyramids are made alike. The host may ask before there is one.
+std::size_t pyramid_stride(const FiskeCall& call, std::size_t level) {
+    const sRectSize size = call.controller.GetMaxFESOutputSize();
+    return imageflow::pyramid_planes(size.width, size.height, MAX_AUXSCL_PYR_LEVELS,
+                                     CISP_OUTPUT_FORMAT_YUV420)
+        ->luma.stride[level];
+}
+
 int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answer) {
     const sDSCChannelInfo& chDescr = call.channel;
     pyramid_announce(call);
@@ -224,7 +232,7 @@ int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answe
     const std::size_t stride =
         rc != 0         ? 0
         : halvings == 0 ? graph.PreviewOutputStrideGet(chDescr.id, odometry_source(chDescr))
-                        : graph.AuxSclPYRYOutputStrideGet(static_cast<std::size_t>(halvings - 1));
+                        : pyramid_stride(call, static_cast<std::size_t>(halvings - 1));
     answer.value = {info.format, info.width, static_cast<std::uint32_t>(stride), info.height};
     call.Echo("VIO input format %d [%d, %d], stride[%d] %zu rc= %d\n", info.format, info.width,
               info.height, std::max(halvings - 1, 0), stride, rc);

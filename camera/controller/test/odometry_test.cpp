@@ -170,7 +170,7 @@ TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(wide, {.factor = 2 << 10}));
     const auto told = [this] {
         const auto it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
-        return std::pair(it.width, it.height);
+        return std::array{it.width, it.height, it.stride};
     };
     const auto set_zoom = [this](std::uint16_t zoom) {
         return bool{camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = zoom})};

@@ -39,7 +39,7 @@ TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatCantBeMade) {
         EXPECT_EQ(flow.RequestAuxsclPYRBuffers(0, 4224, 1081, true, 2, 19), 0);
         const CBufferPool &luma = flow.Pool("FlowAuxsclPyrY"),
                           &chroma = flow.Pool("FlowAuxsclPyrUV");
-        EXPECT_EQ(flow.AuxSclPYRYOutputStrideGet(0), 2816u);
+        EXPECT_EQ(luma.StrideGet(0), 2816u);
         EXPECT_EQ(chroma.StrideGet(0), 5632u);
         EXPECT_EQ(luma.BufferSizeGet(1), 1408u * 272);
 
