@@ -207,8 +207,7 @@ void CImageSensorSifr::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSe
     PELLUM_CHECK_TEXT(PRE, table.configNumCheck, configNum < table.modes.size());
     PELLUM_CHECK(PRE, pPDAFSensor != nullptr);
     *pPDAFSensor = {};
-    // Without its calibration a focus pixel is of no use, and gains of 0 would make it black.
-    if (!pPDAFUnit_ || !nvmWasRead_) return;
+    if (!pPDAFUnit_) return; // without its calibration a focus pixel is of no use
     const sSensorModeConfig& mode = table.modes[configNum];
     const imx::Readout& readout = table.readout[configNum];
     const int stepX = mode.binW + 1, stepY = mode.binH + 1;

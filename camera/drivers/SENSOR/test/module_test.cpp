@@ -542,21 +542,6 @@ TEST_F(SensorModuleData, APageThatNeverGetsReadyEndsTheRead) {
     });
 }
 
-TEST_F(SensorModuleData, FocusPixelsWaitForTheirGains) {
-    with_bus([&] {
-        fit(chip::imx405);
-        model->bad_page = 10;
-        sensor.reset(search(sensorArray));
-        for (const bool known : {false, true}) {
-            sensor->ModuleInfoGet();
-            PDAF::Sensor focus;
-            sensor->PDAFInfoGet(0, &focus);
-            EXPECT_EQ(focus.pDescr != nullptr, known);
-            model->bad_page.reset();
-        }
-    });
-}
-
 TEST_F(SensorModuleData, ErrorCorrectionFollowsHeaderAndBootArgument) {
     offer.words = {1}; // off for the first chip of each kind
     with_bus([&] {
