@@ -3,6 +3,7 @@
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 
 #include "camera/IspEngine/AlgoMisc/AlgoMisc.h"
+#include "camera/bases/intake.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AICam/wire.h"
 #include "camera/filters/AlgoControl/Drivers.h"
@@ -186,7 +187,7 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
                       camera::load<sFlowExtraInfo>(extra));
         break;
     case CALGOCONTROL_INPUT_LTM:
-        ProcInputLTM(d, first);
+        ProcInputLTM(d, first, camera::take_extra<sFrameExtraInfo>(size, extra).kind);
         break;
     case CALGOCONTROL_INPUT_AWB:
         ProcInputAWB(d, record_in<sAWBMetaData>(first));

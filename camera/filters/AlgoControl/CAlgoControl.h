@@ -169,7 +169,7 @@ class CAlgoControl : public CAlgoControlCommands {
     bool StartWaiting(Descr& d);
 
     // --- results come in ---
-    void ProcInputLTM(Descr& d, CBuffer* buffer);
+    void ProcInputLTM(Descr& d, CBuffer* buffer, eFrameKind madeFor);
     void ProcInputFaces(Descr& d, CBuffer* found, const sCIspFDProcMsgExtraInfo& summary);
     void ProcInputAWB(Descr& d, const sAWBMetaData* pAwb);
     void ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const std::byte> extra);

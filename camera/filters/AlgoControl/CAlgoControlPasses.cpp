@@ -113,7 +113,7 @@ void CAlgoControl::ChannelMultiPassProcessInit(Descr& d, const Frame& frame) {
     meta.proc.stepId = static_cast<u8>(d.currMultiStepInfo.stepId);
 }
 
-void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
+void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer, eFrameKind madeFor) {
     constexpr u32 most_ahead = 20;
     const auto* const pLTMLuts = record_in<sLTMMetaDataBuffer>(buffer);
     PELLUM_CHECK(ASSERT, pLTMLuts);
@@ -121,9 +121,10 @@ void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
     NoiClrParams& noi = d.paramNoiClr;
     MultiPassInfo& info = d.currMultiPassInfo;
 
-    const bool missed = tables.frameCount > u64{info.frameCount} + most_ahead;
-    if (awaits(d, PASS_DATA_LTM) && tables.valid &&
-        (missed || tables.frameCount == info.frameCount)) {
+    // A preview of the same frame has the capture's number, but may show its other exposure.
+    const bool own = madeFor == FRAME_KIND_STILL && tables.frameCount == info.frameCount,
+               missed = tables.frameCount > u64{info.frameCount} + most_ahead;
+    if (awaits(d, PASS_DATA_LTM) && tables.valid && (missed || own)) {
         if (missed)
             PELLUM_ALGO_ERROR(debugLevel_, "expected LTM data for frame=%d (%d) is missed!!",
                               info.frameCount, tables.frameCount);

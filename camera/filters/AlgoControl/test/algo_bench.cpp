@@ -239,13 +239,21 @@ std::vector<Message> AlgoChannel::Sent(eCAlgoControlOutput pin) {
 }
 
 void AlgoChannel::Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill,
-                       std::uint32_t frame) {
+                       std::uint32_t frame, eFrameKind kind) {
     const HeldBuffer buffer = tables_.Take();
     std::memset(buffer->DataPointer(), 0, buffer->Size());
     fill(buffer->DataPointer());
+    const auto post = [&](const auto& extra) {
+        EXPECT_TRUE(post_buffers(&results_.at(pin), sent_, {buffer.get()}, extra));
+    };
+    if (pin == CALGOCONTROL_INPUT_LTM) {
+        sFrameExtraInfo extra = {};
+        extra.kind = kind;
+        return post(extra);
+    }
     sToneCurveExtraInfo extra = {};
     extra.frameCount = frame;
-    EXPECT_TRUE(post_buffers(&results_.at(pin), sent_, {buffer.get()}, extra));
+    post(extra);
 }
 
 void AlgoChannel::HoldAnswers(bool hold) {

@@ -113,9 +113,9 @@ class AlgoChannel {
     Output Process(const Edit& edit = {}, eFrameKind kind = FRAME_KIND_PREVIEW);
     /// What algorithm control has sent to another filter.
     std::vector<Message> Sent(eCAlgoControlOutput pin);
-    /// As one of those filters.
+    /// As one of those filters. Tone tables are made for a frame of that kind.
     void Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill,
-              std::uint32_t frame = 0);
+              std::uint32_t frame = 0, eFrameKind kind = FRAME_KIND_STILL);
     /// What both flows take their buffers from.
     TestPool& Lent(std::size_t pin) { return flowPools_.at(pin); }
     /// The video flow's answers wait.

@@ -603,6 +603,31 @@ TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
     });
 }
 
+/// The preview has the frame's number, too, but may show its other exposure.
+TEST_F(AlgoFrames, APhotographAndThePreviewOfItsFrameHaveTheirOwnTones) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto give = [&](float ratio, eFrameKind kind) {
+            const auto fill = [ratio](void* data) {
+                tables_for(0)(data);
+                static_cast<sLTMMetaDataBuffer*>(data)->meta.exposureRatio = ratio;
+            };
+            channel.Give(CALGOCONTROL_INPUT_LTM, fill, 0, kind);
+        };
+        const auto ratio_of = [](const Output& output) {
+            return output.host().section<sCIspMetaDataSharedLTMLuts>()->exposureRatio / 256;
+        };
+        channel.algo.SetMetaDataRequired(0, eCIspMetaDataUseCase{0}, CISP_META_DATA_LTM_LUTS, true);
+        channel.Process();
+        channel.frameCount = 0;
+        channel.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
+        channel.Sent(CALGOCONTROL_OUTPUT_LTM);
+        give(2, FRAME_KIND_PREVIEW);
+        give(4, FRAME_KIND_STILL);
+        EXPECT_EQ(ratio_of(channel.Receive().at(0)), 4);
+        EXPECT_EQ(ratio_of(channel.Process()), 2);
+    });
+}
+
 TEST_F(AlgoFrames, AStillThatKeepsItsPedestalHasOneHueMapForAllItsPasses) {
     constexpr std::size_t hue_map = 37, colour = 25;
     std::vector<std::size_t> jobs;
