@@ -197,6 +197,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void SidebandConfigure(bool on);
     void SidebandSwitch(const sSensorStreamInfo& stream, eImageSensorSideBandDataType type,
                         bool on);
+    u32 SlowestRate() const;
     void WatchdogStart(u32 frames);
 
     // --- stop.cpp ---

@@ -352,6 +352,7 @@ struct Sync {
     sSyncTag tag = {};
     bool statisticsMaster = true, previewMaster = true;
     const CImageCaptureAbrin* flashSource = nullptr; ///< the partner whose flash lights both
+    const CImageCaptureAbrin* leader = nullptr;      ///< the partner on whose pulses frames start
 };
 
 } // namespace ic

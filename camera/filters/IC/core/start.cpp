@@ -472,10 +472,17 @@ void CImageCaptureAbrin::SidebandSwitch(const sSensorStreamInfo& stream,
                                      static_cast<int>(stream.recordCount));
 }
 
-void CImageCaptureAbrin::WatchdogStart(u32 frames) {
-    // A faster rate is known a frame before the sensor runs at it.
+/// A faster rate is known a frame before the sensor runs at it.
+ic::u32 CImageCaptureAbrin::SlowestRate() const {
     const u32 described = currSetting != nullptr ? currSetting->frameRate : 0;
-    const u32 rate = described != 0 ? std::min(described, currentFrameRate) : currentFrameRate;
+    return described != 0 ? std::min(described, currentFrameRate) : currentFrameRate;
+}
+
+/// A follower waits for its leader's pulses, however short its own frames are.
+void CImageCaptureAbrin::WatchdogStart(u32 frames) {
+    u32 rate = SlowestRate();
+    if (sync.leader != nullptr && sync.leader->streaming)
+        rate = std::min(rate, sync.leader->SlowestRate());
     const auto milliseconds = static_cast<u32>(frames * ic::quotient(256000, rate));
     port::clear(semaArray[ic::frameDoneTimerSema]);
     port::start_timer(pFrameDoneTimer, std::max(milliseconds, 1u), 0,

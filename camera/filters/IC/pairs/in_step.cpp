@@ -76,7 +76,7 @@ void CImageCaptureFiskePair::CameraLeave(std::size_t ch) {
     slave.syncedFrame = slave.capturePending = false;
     camera.sync.statisticsMaster = camera.sync.previewMaster = true;
     camera.sync.tag = {};
-    camera.sync.flashSource = nullptr;
+    camera.sync.flashSource = camera.sync.leader = nullptr;
     const bool wasDue = std::exchange(slave.rematch, false);
     if (camera.IsCapturing()) {
         // The light of a burst, or of its start, would shine on.
@@ -141,6 +141,7 @@ void CImageCaptureFiskePair::FSMMasterSyncProcessFrame() {
         sync.statisticsMaster = ch == reference;
         sync.previewMaster = ch == PreviewCam();
         sync.flashSource = ch != flashCam ? &Camera(flashCam) : nullptr;
+        sync.leader = ch == SlaveCam() ? &Camera(ClockSyncMasterCam) : nullptr;
     }
 
     // A slave that starts now prepares its first frame at once, and is alone in it.

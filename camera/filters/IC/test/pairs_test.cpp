@@ -1377,6 +1377,35 @@ TEST_F(LitPair, AnInfraredBurstMissesNoPulse) {
         0);
 }
 
+/// Its own frames are short, but in the dark the pulses are far apart.
+TEST_F(LitPair, AnInfraredBurstIsWholeHoweverSlowTheColourCameraIs) {
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            Results infrared(*camera[1]);
+            start();
+            for (const unsigned rate : {15, 7}) {
+                expose(4000, 256, 0, rate * 256);
+                for (const int later : {1, 8}) { // frames
+                    pass(later), forget();
+                    sAEMetaDataExt& burst =
+                        bracket_of({1000, 2000, 1000, 2000, 1000, 2000, 1000, 2000});
+                    for (EITUpdateParams& frame : burst.pair.masterFrames)
+                        frame.vFrameSize = 1972; // 60 a second
+                    infrared.post(burst);
+                    pass(18);
+                    EXPECT_EQ(std::ranges::count(seen[1], true, &Seen::bracket), 8) << rate;
+                }
+            }
+
+            write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+            write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START_OWN_RATE);
+            pass(8), forget();
+            pass(20);
+            EXPECT_EQ(seen[1].size(), seen[0].size());
+        },
+        0);
+}
+
 TEST_F(LitPair, AProjectorsSequenceWaitsForAllBurstsAndThenKeepsStep) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
