@@ -150,6 +150,7 @@ bool FocusHint::Settle(const HintFrame& frame) {
     constexpr s64 largest_score = INT64_MAX / 8; // seven of them add up
     const sAFMetaData& applied = frame.meta.af;
     const std::optional<eBlurMObject> object = blur_object(frame);
+    ++watch.scoreCount;
     watch.blurCount = object ? watch.blurCount + 1 : 0;
     // Scores lie by rank among the windows in use, brightness by number.
     for (u32 number = 0, rank = 0, watched = 0; number < CAF_WINDOWS; ++number) {
@@ -187,6 +188,9 @@ void FocusHint::CountExposure(const HintFrame& frame) {
 bool FocusHint::HaveReference(const HintFrame& frame) {
     if (watch.referenceValid) return true;
     if (watch.aeStableCount < tuning.aeStableFrames) return false;
+    // One blurred frame from before the search would make the bands so wide that nothing leaves
+    // them.
+    if (watch.scoreCount < Samples<s64>::length) return false;
     watch.scanAngle = frame.scanAngle;
     scan = frame.scan;
     gravityLogAtReference = std::exchange(motion.logCount, 0);

@@ -67,7 +67,8 @@ class FocusHint {
         bool referenceValid = false;
         bool hasBlurBands = false; ///< the reference has them, too
         u32 aeStableCount = 0, settleCount = 0, outOfBandCount = 0;
-        u32 blurCount = 0; ///< frames in a row whose blur is known
+        u32 scoreCount = 0; ///< frames whose scores are in the histories
+        u32 blurCount = 0;  ///< frames in a row whose blur is known
         u32 scoreStableCount = 0, lumaStableCount = 0;
         float scanAngle = 0;
         Interval lock;

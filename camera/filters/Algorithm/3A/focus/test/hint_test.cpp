@@ -70,6 +70,23 @@ TEST(Hint, MoreThanTwoThirdsOfTheWeightMustHaveChanged) {
     EXPECT_EQ(it.due_in(30), 12);
 }
 
+/// In a video without phase detection the scores settle sooner.
+TEST(Hint, APictureThatWasBlurredBeforeASearchIsNoReference) {
+    for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
+        Watcher it(version);
+        it.frame.conditions.video = true;
+        it.show(300);
+        EXPECT_NE(it.due_in(30), 0);
+        it.frame.searching = true;
+        EXPECT_EQ(it.due_in(10), 0);
+        it.frame.searching = false;
+        it.show(1000);
+        EXPECT_EQ(it.due_in(20), 0);
+        it.show(700);
+        EXPECT_NE(it.due_in(30), 0);
+    }
+}
+
 TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
     for (bool HintFrame::*const flag :
          {&HintFrame::searching, &HintFrame::phaseInProcess, &HintFrame::lock}) {
