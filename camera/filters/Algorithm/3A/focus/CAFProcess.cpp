@@ -129,8 +129,9 @@ void CAFProcess::TakeResults() {
 void CAFProcess::TakePhase(const CPDAFResult& result) {
     Phase& phase = state.phase;
     if (!pdaf.focusStable && result.focusStable) phase.settled = true;
-    // Also amid a burst, or while the host holds the lens. The search can wait, the news can't.
-    const bool lost = result.status == Status::NO_DATA && pdaf.status == Status::TRACKING &&
+    // Also amid a burst, or while the host holds the lens. The search can wait, the news can't. A
+    // lock that is over may have left a result that was taken for the answer to a new request.
+    const bool lost = result.status == Status::NO_DATA && pdaf.status >= Status::TRACKING &&
                       !pdaf.marginal && (meta.masterCam || meta.masterCamPreview);
     if (lost && MaySearchForItself() && !state.request.timing) AwaitPhase(now);
     phase.noContinuousFocus = result.status == Status::NO_DATA && result.muteFocusHint;

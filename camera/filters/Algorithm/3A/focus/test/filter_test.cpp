@@ -711,6 +711,27 @@ TEST_F(FocusFilter, ContrastTakesOverWhenPhaseDetectionFallsSilent) {
     });
 }
 
+/// The lock's last result may still come when the lock is over already.
+TEST_F(FocusFilter, ContrastTakesOverWhenPhaseDetectionFindsNothingBehindALock) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        CPDAFResult& phase = it.wide.expect_phase(Status::LOCKED, 100);
+        phase.focusStable = 1;
+        it.filter->FocusNow(0, {.focusPixelsEnable = 1, .lock = 1, .time = 1000, .id = 2});
+        it.pass(30);
+        it.wide.scene.Place({200});
+        it.filter->FocusNow(0, {.focusPixelsEnable = 1, .id = 3});
+        it.pass();
+        phase.status = Status::PENDING;
+        phase.focusStable = 0;
+        phase.rateFactor = -1; // nothing is measured yet
+        it.pass();
+        it.wide.expect_phase(Status::NO_DATA);
+        EXPECT_NE(it.frames_to_start(), 0u);
+        EXPECT_NEAR(it.finish(), 200, 2);
+    });
+}
+
 TEST_F(FocusFilter, ContrastTakesOverWhenTheHostSwitchesFocusPixelsOff) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
