@@ -134,7 +134,12 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
     const s64 fewest = 2 * s64(quotient(lineCount, linesAt50)) - m_nBandCntLowMargin;
     const s64 most = 2 * s64(rounded_quotient(lineCount, linesAt60)) + m_nBandCntHighMargin;
     if (bands <= fewest || bands >= most) return Verdict::implausible;
-    if (bands == 0) return Verdict::steady;
+    if (bands == 0) {
+        const std::span<const Entry> rows(entries_.get(), size);
+        const bool mayLackOne = 5 * u64{lineCount} < 4 * linesAt50;
+        const bool changes = std::ranges::any_of(rows, &Entry::difference);
+        return mayLackOne && changes ? Verdict::unknown : Verdict::steady;
+    }
 
     const std::span<const Entry> found(entries_.get(), bands);
     const auto [narrowest, widest] = std::ranges::minmax(found, {}, &Entry::bandWidth);
@@ -160,6 +165,7 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
 
 bool CFlickerDetection::DetectFlickering(int size, u32 lineCount) {
     const Verdict verdict = IsFlickering(FindBands(size), size, lineCount);
+    if (verdict == Verdict::unknown) return false;
     if (verdict == Verdict::flickers) {
         ++m_nNumConsecutiveFrames;
         doubt_ /= 2;

@@ -42,7 +42,8 @@ class CFlickerDetection final : public CObject {
     bool m_bCheckFlickerDataValidForFrameCount = false;
 
   private:
-    enum class Verdict { implausible, steady, flickers };
+    /// Unknown: some sensors read a frame so quickly that under the lamps most have no whole band.
+    enum class Verdict { implausible, unknown, steady, flickers };
     /// Entry i has row i, and the width of the i-th band between zero crossings.
     struct Entry {
         std::int64_t previous, difference;

@@ -206,7 +206,7 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
         scene.Header().lrsHeight = measuredLines;
         CFlickerDetection detector("flicker", nullptr, eCAEAntiFlickeringMode(assumed == 60), 7);
         detector.Config(scene.pixel_clock, scene.line_length);
-        for (int frame = 1; frame <= 40; ++frame) {
+        for (int frame = 1; frame <= 60; ++frame) {
             scene.Shoot();
             FlickerProfile profile = *FlickerProfile::Of(scene.Stats());
             for (u32& row : std::span(profile.rows).first(16))
@@ -240,6 +240,11 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     measuredLines = 1024; // in little more than a period
     for (int phase = 0; phase < 12; ++phase) {
         EXPECT_THAT(turn(50, 60, 8333, phase), testing::AllOf(testing::Ge(10), testing::Le(25)));
+        EXPECT_EQ(turn(60, 60, 8333, phase), 0);
+    }
+    measuredLines = 640; // in two thirds of one: two frames in three have no whole band
+    for (int phase = 0; phase < 12; ++phase) {
+        EXPECT_NE(turn(50, 60, 8333, phase), 0) << phase;
         EXPECT_EQ(turn(60, 60, 8333, phase), 0);
     }
 
