@@ -95,6 +95,9 @@ class CAFProcess {
     bool RestsForBracket() const { return stream.suspended || InBracket(); }
     bool MayFocusContinuously() const { return wishes.continuous && !RestsForBracket(); }
     bool MaySearchForItself() const { return !wishes.focusNow.lock && wishes.continuous; }
+    /// Whatever asks with each frame until a search starts waits for this. The partner is asked,
+    /// too, and would sweep over and over.
+    bool SearchCanStart() const { return state.Lead().wishes.continuous && !stream.panning; }
     /// No search starts: the host holds the lens, or a flash is near.
     bool SearchesWait() const { return Flashes() || all.hold.frames != 0 || all.updateSuspended; }
     /// What phase detection had found before it rested is no answer yet.

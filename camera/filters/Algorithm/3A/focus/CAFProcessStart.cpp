@@ -124,7 +124,7 @@ void CAFProcess::EvaluateHint() {
     const Hinting& hinting = state.hinting;
     if ((!hinting.refocus && !hinting.delay.seen) || state.request.pending) {
         stream.trigger = false;
-        if (pdaf.muteFocusHint && pdaf.searchPosCount != 0 && !stream.panning &&
+        if (pdaf.muteFocusHint && pdaf.searchPosCount != 0 && SearchCanStart() &&
             !wishes.focusNow.lock)
             NewSearch(true);
     } else if (pdaf.muteFocusHint) {
@@ -164,6 +164,7 @@ void CAFProcess::TimeFocusNow() {
                            (pdaf.muteFocusHint && !request.pending)))
         request.timing = request.pending = false;
 
+    if (!SearchCanStart()) return;
     const bool unaided = !wishes.focusNow.focusPixelsEnable || !state.phase.active;
     const bool forced = pdaf.forcedTrigger && !pdaf.muteFocusHint && wishes.continuous;
     if (!forced && !(unaided && wishes.focusNow.lock && request.pending)) return;

@@ -1472,6 +1472,49 @@ TEST_F(FocusFilter, ThePreviewMastersHintStartsItsPartnersSearchToo) {
     });
 }
 
+TEST_F(FocusFilter, APreviewedCameraThatCannotSearchLeavesItsPartnerInPeace) {
+    const auto lock = [](AFStation& it) {
+        it.filter->FocusNow(0, {.lock = 1, .time = 2000, .id = 2});
+    };
+    const auto move = [](AFStation& it) { it.filter->ManualPositionSet(0, 5, 100, true); };
+    struct Reason {
+        const char* name;
+        std::function<void(AFStation&)> begin;
+        bool pans = false;
+    };
+    const Reason reasons[] = {
+        {"a pan amid a lock", lock, true},
+        {"a lens position amid a lock", [&](AFStation& it) { lock(it), move(it); }},
+        {"a lens position that phase detection doubts",
+         [&](AFStation& it) {
+             move(it);
+             CPDAFResult& phase = it.wide.expect_phase(Status::NO_DATA);
+             phase.muteFocusHint = phase.forcedTrigger = 1;
+             phase.searchPositions[1] = 120;
+             phase.searchPosCount = 2;
+         }},
+    };
+    run([&] {
+        for (const Reason& reason : reasons) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            make_pair(it, {});
+            it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            hand.frames_to_start(reason.pans, 12);
+            reason.begin(it);
+            unsigned searches = 0;
+            for (unsigned frame = 0; frame < 200; ++frame) {
+                hand.frames_to_start(reason.pans, 1);
+                searches += it.tele.result.done != 0;
+            }
+            EXPECT_LE(searches, 1u) << reason.name;
+        }
+    });
+}
+
 TEST_F(FocusFilter, APartnersSearchIsNoReasonForOneWherePhaseDetectionLeads) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
