@@ -110,7 +110,9 @@ int CImageCaptureFiskeDualPrime::SignalProcessor(SEMA semaphore) {
     const auto found = SignalOf(semaphore);
     if (!found) return 0;
     const auto [ch, signal] = *found;
-    if (ch == ClockSyncMasterCam && signal == ic::frameDoneSema) CentresUpdate();
+    // Once a frame, also while the other camera streams alone.
+    const bool isFirst = ch == ClockSyncMasterCam || !Camera(ClockSyncMasterCam).IsRunning();
+    if (isFirst && signal == ic::frameDoneSema) CentresUpdate();
     if (!InStep()) return Camera(ch).SignalProcess(signal), 0;
 
     const bool leads = ch == masterCamPreview || !Camera(masterCamPreview).IsRunning();

@@ -640,9 +640,14 @@ TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
     };
     lens = [](unsigned, CObject& parent) { return new MeasuredLens(parent, 4); };
     const auto ask = [&] {
-        start(1);
         std::array<sDistortionMeta, 2> last = {};
         on_frame = [&](unsigned i, const auto& frame) { last[i] = frame->distortion; };
+        ASSERT_EQ(camera[1]->Start(), 0);
+        pass(4, 1);
+        EXPECT_EQ(std::bit_cast<float>(last[1].first[1]), 100) << "alone";
+        ASSERT_EQ(camera[1]->Stop(), 0);
+
+        start(1);
         pass(1);
         EXPECT_EQ(std::bit_cast<float>(last[0].first[1]), 200);
         EXPECT_EQ(std::bit_cast<float>(last[1].first[1]), 100);
