@@ -210,7 +210,11 @@ void CImageCaptureAbrin::ProcessAtSOF() {
 void CImageCaptureAbrin::HostBlockComplete() {
     if (hProjector != nullptr) hProjector->FrameEnd();
     auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>();
-    if (input == nullptr) return;
+    if (input == nullptr) {
+        // The next block tells of a fault, but what was near or hot may be so no longer.
+        errors.frameWord &= ~CProjectorControl::momentary;
+        return;
+    }
     input->projectorState = HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
     input->frameErrors = errors.frameWord;
     // A projector's fault stays until the projector is reset.

@@ -42,8 +42,10 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
         tuskinFault = 0x40,
         brellFault = 0x80,
         throttled = 0x100,
+        hot = 0xE00, ///< three ways
         pulseCounted = 0x1000,
         keptOff = 0x2000,
+        momentary = hot | pulseCounted | keptOff,
         floodTooClose = 0x4000,
         floodTooLong = 0x8000,
     };

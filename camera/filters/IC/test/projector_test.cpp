@@ -292,6 +292,22 @@ TEST_F(Pulses, InAPocketOrTooCloseTheFifthStaysOff) {
     });
 }
 
+/// The host would take it for the reason why a frame is dark.
+TEST_F(Pulses, APocketInWhichAStreamHasEndedIsNotToldWithTheNext) {
+    lit({{1, 1}}, [&] {
+        next(3);
+        EXPECT_EQ(camera->filter.StreamingModeSet(0, STREAMING_MODE_STANDBY, true), 0);
+        pocket(true);
+        pellum::port::sleep(200);
+        EXPECT_EQ(camera->Stop(), 0);
+        pocket(false);
+        EXPECT_EQ(camera->filter.StreamingModeSet(0, STREAMING_MODE_DMA, true), 0);
+        EXPECT_EQ(camera->Start(), 0);
+        next(1);
+        EXPECT_EQ(flags, 0u);
+    });
+}
+
 TEST_F(Pulses, AnEyeBearsNoMoreBecauseTheStreamIsANewOne) {
     lit({{1, 1}}, [&] {
         const auto shone = [&] {
