@@ -165,10 +165,11 @@ bool AEChannelIR::BioMetricAllowed() const {
     return std::ranges::count(states, KVZState()) != 0;
 }
 
-/// Whether the flow has a state that starts what waits.
+/// Whether the flow still has a state that starts what waits. A secret's validation ends it.
 bool AEChannelIR::ComesToParked(u32 mode) const {
     const bool authenticates = flowType == KVZ_FLOW_AUTHENTICATION || Coaching();
     if (mode == AE_BRACKET_MODE_IR_SECRET_PROBE) return authenticates;
+    if (KVZState() == kvz::SECRET || KVZState() == kvz::SECRET_PENDING) return false;
     return (authenticates || flowType == KVZ_FLOW_ENROLLMENT) &&
            (mode == AE_BRACKET_MODE_IR_PROBE_PAIRS || mode == AE_BRACKET_MODE_IR_LED_PROBE_PAIRS);
 }

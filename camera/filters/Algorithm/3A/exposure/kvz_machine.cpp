@@ -168,10 +168,10 @@ int AEChannelIR::FSMEnterFDAE() {
     Trace(1);
     Infrared().ResetKVZAEParams();
     kvzAEActive = true;
-    WaitingForget();
     projectorRun = 0;
     FaceStatusSet(face_sought);
     CoreModeSet(ir_mode_lit);
+    if (bioCapturePending) Post(CAPTURE_BIOMETRIC_DOUBLETS); // ordered in an enrolment's cool-down
     return 0;
 }
 

@@ -1125,6 +1125,7 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
         EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), -1);
         pass();
         ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &secret, true), 0);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), -1); // it ends behind that
         pass();
         EXPECT_THAT(it.bracketModes, testing::ElementsAre(pairs.plan.mode, secret.plan.mode));
 
@@ -1132,8 +1133,10 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
         ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), 0);
         it.Frames(4);
         ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        while (it.filter.BracketingParamsSet(it.ch, &pairs, true) != 0)
+            it.Frames();
         pass();
-        EXPECT_EQ(it.bracketModes.size(), 3);
+        EXPECT_EQ(it.bracketModes.size(), 4);
         ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
 
         // Both may wait at a time.
