@@ -197,6 +197,8 @@ void CAFProcess::PassToPartner() {
     const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL;
     partner.received = together && (partner.received || partner.toPass);
     partner.toPass = together && stream.trigger;
+    // This camera may not search itself. The same reason would then sweep its partner without end.
+    if (partner.toPass) state.hint.AcceptLastSearch();
     // A preview that only follows would stay blurred: its master searches for both, unless phase
     // detection leads that.
     if (State& lead = state.Lead(); stream.trigger && &lead != &state) {

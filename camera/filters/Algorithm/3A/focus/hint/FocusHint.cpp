@@ -205,7 +205,8 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     // for as long as a lamp flickers.
     constexpr unsigned most_repeats = 2;
     repeats_ = hasChanged && repeats_ < most_repeats ? repeats_ + 1 : 0;
-    if (watch.scanAngle <= tuning.scanAngleLimit && repeats_ == 0) return true;
+    const bool hasTurned = watch.scanAngle > tuning.scanAngleLimit && !IsAccepted();
+    if (!hasTurned && repeats_ == 0) return true;
     if (frame.version == HintVersion::v1)
         EmptyBands(other_scene_during_scan);
     else
@@ -309,7 +310,8 @@ std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
     target.present = frame.stats.faceAFWindow != FE_STATS_NO_WINDOW && height != 0;
     if (!target.present) return {};
     // Peak tracking remembers what its last step has seen, which may lack the face.
-    if (searched.window == FE_STATS_NO_WINDOW || (then == 0 && !was)) return true;
+    if ((searched.window == FE_STATS_NO_WINDOW && !IsAccepted()) || (then == 0 && !was))
+        return true;
     const u32 percent = tuning.sizeSimilarity;
     if (percent * height / 100 >= then || percent * then / 100 >= height)
         return marks.roleChange ? std::optional(true) : std::nullopt;

@@ -88,6 +88,9 @@ class FocusHint {
     void ResetFocusHintParams();
     /// While nothing is watched. The sharp picture stays the reference.
     void Pause();
+    /// A turn during the last search, or a face that it has missed, has been told, and counts no
+    /// more: there may never be another search.
+    void AcceptLastSearch() { accepted_ = scan.start; }
 
     HintTuning tuning;
     Motion motion;
@@ -97,13 +100,13 @@ class FocusHint {
     Marks marks;
     Target target;
     float totalGain = 1;
+    Interval scan; ///< the search before the reference
 
     // For the host only.
     Weights weights;
     std::array<u32, metrics> metricStableCount = {};
     float recentMotion = 0, sustainedMotion = 0;
     u16 lux = 0, frameRate = 0;
-    Interval scan;
     u32 gravityLogAtReference = 0;
     u64 triggerTime = 0;
 
@@ -140,6 +143,9 @@ class FocusHint {
         bool IsLike(Scene other) const;
     };
 
+    bool IsAccepted() const { return scan.start == accepted_; }
+
+    std::optional<u64> accepted_;   ///< when that search began
     std::optional<Scene> searched_; ///< as the last search began, until that has been judged
     bool hasSceneChanged_ = false;  ///< during that search, even if it is back
     unsigned repeats_ = 0;          ///< in a row, for the scene's sake

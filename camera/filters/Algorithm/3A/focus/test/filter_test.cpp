@@ -1493,6 +1493,25 @@ TEST_F(FocusFilter, APreviewedCameraThatCannotSearchLeavesItsPartnerInPeace) {
              phase.searchPositions[1] = 120;
              phase.searchPosCount = 2;
          }},
+        {"a face that comes behind a lens position",
+         [&](AFStation& it) {
+             move(it);
+             it.pass(20);
+             it.wide.scene.UseWindows(16);
+             it.wide.scene.UseFaceWindow(15);
+         }},
+        {"a turn amid the last search, before phase detection leads",
+         [](AFStation& it) {
+             it.write(0x746, 1);
+             it.wide.scene.Place({200});
+             EXPECT_NE(it.frames_to_start(), 0u);
+             for (float angle = 0; it.wide.busy(); angle += 0.015f) {
+                 it.down = {std::sin(angle), 0, -std::cos(angle)};
+                 it.pass();
+             }
+             CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, it.wide.lens());
+             phase.focusStable = 1;
+         }},
     };
     run([&] {
         for (const Reason& reason : reasons) {
