@@ -67,6 +67,8 @@ class CImageSensorSifr : public CImageSensorLinked {
     void QueueAnalogGain(unsigned int code) override;
     /// For a frame of that length; what is 0 stays as it is.
     virtual void QueueSecond(unsigned int totalV, unsigned int secondTotalV, unsigned int second);
+    /// Once the sensor has them; 0 leaves the second as it is.
+    void FrameLengthsTake(unsigned int totalV, unsigned int secondTotalV);
     /// Whole steps, at most what the frame has room for.
     virtual unsigned int CoarseLines(unsigned int totalV, unsigned int exposure,
                                      unsigned int step) const;

@@ -57,14 +57,20 @@ void CImageSensorSifr::QueueSecond(unsigned int totalV, unsigned int secondTotal
            second_frame_length(secondTotalV & secondLengthMask_)});
 }
 
+void CImageSensorSifr::FrameLengthsTake(unsigned int totalV, unsigned int secondTotalV) {
+    totalV_ = totalV;
+    if (secondTotalV == 0 || secondTotalV == secondFrameLength_) return;
+    secondFrameLength_ = secondTotalV;
+    UpdateSifrQuietTime(); // the sensor keeps still around the second exposure's rows
+}
+
 int CImageSensorSifr::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,
                                                unsigned int exposure, unsigned int second) {
     QueueExposure(totalV, exposure);
     QueueSecond(totalV, secondTotalV, second);
     Queue({registers_.frameLength(FrameLengthCode(totalV))});
     if (const int failure = Trigger(I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH)) return failure;
-    totalV_ = totalV;
-    if (secondTotalV != 0) secondFrameLength_ = secondTotalV;
+    FrameLengthsTake(totalV, secondTotalV);
     return 0;
 }
 
@@ -72,8 +78,7 @@ int CImageSensorSifr::TotalVSizeSet(unsigned int totalV, unsigned int secondTota
     Queue({registers_.frameLength(FrameLengthCode(totalV))});
     if (secondTotalV != 0) Queue({second_frame_length(secondTotalV & 0xFFFFFF)});
     if (const int failure = Trigger(I2C_UPDATE_FRAME_LENGTH)) return failure;
-    totalV_ = totalV;
-    if (secondTotalV != 0) secondFrameLength_ = secondTotalV;
+    FrameLengthsTake(totalV, secondTotalV);
     return 0;
 }
 

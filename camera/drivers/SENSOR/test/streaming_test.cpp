@@ -294,7 +294,7 @@ TEST_F(SensorStreaming, TheSecondExposure) {
     with_bus([&] {
         attach(chip::imx353);
         stream(9);
-        EXPECT_EQ(sensor->ExposureWithTotalVUpdate(6396, 3198, 2000 * 4128, 250 * 4128), 0);
+        EXPECT_EQ(sensor->ExposureWithTotalVUpdate(6396, 3136, 2000 * 4128, 250 * 4128), 0);
         EXPECT_EQ(sensor->AnalogGainUpdate(512, 1024), 0);
         next_frame();
         next_frame();
@@ -304,14 +304,17 @@ TEST_F(SensorStreaming, TheSecondExposure) {
         EXPECT_EQ(frame.second->lines, 250u);
         EXPECT_EQ(frame.second->analog_gain, 4.0);
         sensor->UpdateQuietTime();
-        EXPECT_EQ(reg(0x0371, 3), 3023u + 3198 + 121);
-        EXPECT_EQ(reg(0x0375, 3), 3198u - 128);
+        EXPECT_EQ(reg(0x0371, 3), 3023u + 3136 + 121);
+        EXPECT_EQ(reg(0x0375, 3), 3136u - 128);
         // While it is off, a frame length alone leaves it where it was.
         sensor->SifrSkipRatioSet(0);
         EXPECT_EQ(sensor->TotalVSizeSet(6500, 0), 0);
         sensor->SifrSkipRatioSet(1);
         sensor->UpdateQuietTime();
-        EXPECT_EQ(reg(0x0375, 3), 3198u - 128);
+        EXPECT_EQ(reg(0x0375, 3), 3136u - 128);
+        EXPECT_EQ(sensor->TotalVSizeSet(12792, 6384), 0);
+        sensor->UpdateQuietTime();
+        EXPECT_EQ(reg(0x0375, 3), 6384u - 128);
         sensor->UpdateHdrWB(4096, 8192);
         EXPECT_EQ(reg(0x01E0, 2), 1023u);
         EXPECT_EQ(reg(0x01E6, 2), 520u);
