@@ -176,8 +176,10 @@ std::uint32_t handle_messages(void* argument) {
 
 // --- power ------------------------------------------------------------------------------------
 
-/// Tells the host how the lines lie, and where; or asks it for a place, which it may not have.
+/// Tells the host how the lines lie, and where; or asks it for a place, which it may not have. A
+/// host that has stopped the endpoint is told at a later wake, as this one has to end.
 void meet_host(Device& instance) {
+    if (!endpoint(instance).may_send()) return;
     const kor_syslog_ring& ring = instance.active();
     const auto* const own =
         reinterpret_cast<const std::byte*>(instance.shared ? ring.base : nullptr);

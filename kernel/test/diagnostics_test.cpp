@@ -173,6 +173,9 @@ TEST_F(Syslog, ASleepDoesNotWaitForAReaderThatHasGone) {
     ASSERT_TRUE(host->stop_endpoint(2));
     EXPECT_TRUE(host->set_host_power(Power::reduced) && host->set_firmware_power(Power::reduced));
     EXPECT_TRUE(host->set_firmware_power(Power::on) && host->set_host_power(Power::on));
+    ASSERT_TRUE(host->stop_endpoint(2));
+    EXPECT_TRUE(host->set_host_power(Power::reduced) && host->set_host_power(Power::on))
+        << "nor does a wake of the host alone";
 }
 
 TEST_F(Syslog, ASleepWaitsUntilEveryLineIsRead) {
