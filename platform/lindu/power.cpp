@@ -3,6 +3,7 @@
 #include "arch/change.h"
 #include "arch/mmio.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/last_act.h"
 #include "pellum/link/channel_table.h"
 #include "pellum/link/wire.h"
 #include "pellum/objects/CLogger.h"
@@ -56,6 +57,7 @@ void CPlatformEnvironment::Idle() {
 // Whoever calls this may have its stack and its objects behind the translation, so that goes last.
 void CPlatformEnvironment::Shutdown() {
     ArmDisableInterrupts();
+    pellum::act_last(); // what still runs beside this processor has nobody who watches it
     for (CTimerManager* const timer : {rtosTimer_, gpTimer_})
         timer->Stop();
     delete CISRManager::Instance();

@@ -241,5 +241,20 @@ TEST(Projector, HasNoLightForAnIdentificationWhileItsCameraFollows) {
     EXPECT_TRUE(it.depth.stop());
 }
 
+/// Its camera would go on streaming, and nobody would watch the lasers.
+TEST(Projector, GoesOutWithTheCamerasPower) {
+    Device it;
+    it.show_the_usual();
+    ASSERT_TRUE(it.start(infrared, 0) && it.depth.light({chip::DepthCamera::sparse}));
+    const auto& pulses = it.depth.projector.lasers.laser.pulses;
+    it.pass(600);
+    EXPECT_GT(pulses, 0u);
+    EXPECT_FALSE(it.camera.ask<CISP_CMD_POWER_DOWN>()) << "nobody is left to answer";
+    it.pass(100);
+    const unsigned before = pulses;
+    it.pass(300);
+    EXPECT_EQ(pulses, before);
+}
+
 } // namespace
 } // namespace camera::test
