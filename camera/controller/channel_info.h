@@ -136,7 +136,6 @@ struct sDSCChannelSession : sDSCChannelStream {
     bool absColorCalOverrideEnable = false;
     sCIspColorCalRatios absColorCalOverride;
 
-    std::uint16_t binningH = 0, binningV = 0; ///< shifts
     PDAF::Sensor pdafInfo = {};
 
     // For the next bracket.
@@ -185,6 +184,8 @@ struct sDSCChannelSent : sDSCChannelOutputs {
 /// A frame's way from the sensor to the outputs.
 struct sDSCFrameGeometry {
     std::uint16_t rawWidth = 0, rawHeight = 0;
+    std::uint16_t binningH = 0, binningV = 0; ///< shifts
+    std::uint16_t xOffset = 0, yOffset = 0;   ///< in the sensor's whole array
     sBTRect sensorRect = {}, croppedRect = {};
     sBTRect fesCrop = {};
     std::uint16_t fesOutputWidth = 0, fesOutputHeight = 0;

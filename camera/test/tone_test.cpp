@@ -6,6 +6,7 @@
 #include "camera/demo/tone/Viewer.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_pipeline.h"
+#include "chip/devices/calibration/measured.h"
 #include "chip/host/camera/shading.h"
 
 namespace camera::test {
@@ -56,6 +57,25 @@ struct ToneRoad : WholeCamera {
             red.coefficients[0][i] = std::int16_t(32768 * needed(1, kelvins[i]));
         }
         return it;
+    }
+
+    /// Each frame has a configuration, and is developed while another may be selected.
+    void expect_own_shading(std::initializer_list<std::array<std::uint32_t, 2>> frames) {
+        demo::Darkroom room{camera, wide};
+        for (const auto& [own, selected] : frames) {
+            ASSERT_TRUE(
+                room.expose(own, 14) &&
+                camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = selected}) &&
+                viewer.stream.set_output(viewer.stream.still, room.width, room.height) &&
+                room.open());
+            for (const std::uint32_t still : {0, 1}) {
+                ASSERT_TRUE(
+                    camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = still}) &&
+                    room.develop());
+                EXPECT_LT(room.difference(), 1) << own << " under " << selected << ", " << still;
+            }
+            EXPECT_TRUE(room.close());
+        }
     }
 
     chip::Scene& scene = system.board.scene();
@@ -257,6 +277,23 @@ TEST_F(ToneRoad, AFrameThatIsDevelopedAgainGetsTheShadingThatItHad) {
                 room.open() && room.develop());
     EXPECT_LT(room.difference(), 1);
     EXPECT_TRUE(room.close());
+}
+
+TEST_F(ToneRoad, AFrameIsDevelopedWithTheShadingOfItsOwnPartOfTheSensor) {
+    expect_own_shading({{binned, 0}, {2, 0}});
+}
+
+struct ToneRoadOfTwoExposures : ToneRoad {
+    ToneRoadOfTwoExposures() {
+        using namespace chip::calibration;
+        Module module = measured_module(Position::wide, scene.optics[wide]);
+        system.cameras.fit(wide, chip::imx414, {.nvm = imx414_image(module)});
+    }
+};
+
+TEST_F(ToneRoadOfTwoExposures, AFrameIsDevelopedWithTheShadingOfItsOwnPartOfTheSensor) {
+    scene.light.lux = 300; // so that a second exposure has nothing to add
+    expect_own_shading({{4, 4}, {2, 4}});
 }
 
 TEST_F(ToneRoad, TonesAreCountedAgainAfterPicturesThatWereTooSmall) {

@@ -92,15 +92,14 @@ int CDSControllerCresk::CropRegionSet(Channel& chDescr) {
     return 0;
 }
 
-/// Where the frame lies in the sensor's whole array. The shading filter corrects the cropped frame,
-/// algorithm control the whole one.
+/// Where the frame lies in the sensor's whole array. The shading filter corrects previews, whose
+/// lines may be halved, and algorithm control stills.
 void CDSControllerCresk::ShadingGeometrySet(const Channel& chDescr) {
     const sBTRect& crop = chDescr.croppedRect;
-    const sCICConfigurationGet& config = chDescr.sensorConfig;
     sLSParamsCropped params = {
         .cropSize = {crop.width << chDescr.binningH, crop.height << chDescr.binningV},
-        .cropX = (static_cast<std::uint32_t>(crop.x) << chDescr.binningH) + config.xOffset,
-        .cropY = (static_cast<std::uint32_t>(crop.y) << chDescr.binningV) + config.yOffset,
+        .cropX = (static_cast<std::uint32_t>(crop.x) << chDescr.binningH) + chDescr.xOffset,
+        .cropY = (static_cast<std::uint32_t>(crop.y) << chDescr.binningV) + chDescr.yOffset,
         .binningH = chDescr.binningH,
         .binningV = chDescr.binningV,
         .imageSize = chDescr.cfgSize,
@@ -113,9 +112,6 @@ void CDSControllerCresk::ShadingGeometrySet(const Channel& chDescr) {
     };
     must(chDescr.hLSC->LSParamsCroppedImageSet(params, true));
 
-    params.cropSize = {config.width << chDescr.binningH, config.height << chDescr.binningV};
-    params.sensorRect = whole(config.rawWidth, config.rawHeight);
-    params.fesCrop = whole(config.width, config.height);
     params.halfGrid = 0;
     must(hBayerProc->LSParamsCroppedImageSet(chDescr.id, params));
 }
@@ -191,23 +187,28 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     const std::uint16_t version = meta.header()->version;
     sCIspMetaDataSharedInput input = *section; // the capture filter repairs the host's itself
     ic::old_crops_repair(version, input);
+    // The host needn't have selected the frame's own configuration.
+    sCICConfigurationGet mode = {};
+    must(chDescr.hIC->ConfigurationGet(chDescr.id, input.configIndex, &mode,
+                                       CONTEXT_SWITCH_CONFIG_NONE));
+    // The rows of a second exposure lie below the picture's.
     const sSize16 raw = input.size;
+    const sBTRect frame = whole(raw.width, raw.height >> mode.sifrOn);
     sSize16 scaled = input.windowOutput;
     sBTRect crop = widened(input.window);
 
     // The first versions told nothing of the front-end scaler.
     if (crop.width == 0 || scaled.width == 0) {
-        crop = whole(raw.width >> chDescr.sbsShift, raw.height);
-        scaled = {static_cast<std::uint16_t>(crop.width), raw.height};
+        crop = whole(frame.width >> chDescr.sbsShift, frame.height);
+        scaled = {static_cast<std::uint16_t>(crop.width), static_cast<std::uint16_t>(crop.height)};
     }
-    const sBTRect frame = whole(raw.width, raw.height);
     if (raw.width > chDescr.cfgSize.width || raw.height > chDescr.cfgSize.height ||
         (raw.width | raw.height) % 2 != 0 || !camera::lies_inside(crop, frame) ||
         !camera::lies_inside(whole(scaled.width, scaled.height), whole(crop.width, crop.height)) ||
         !camera::is_fes_output(chDescr, {scaled.width, scaled.height}))
         return Refuse(chDescr, "the frame's geometry doesn't fit the configuration");
 
-    const bool fits = raw.width == chDescr.rawWidth && raw.height == chDescr.rawHeight &&
+    const bool fits = frame.width == chDescr.rawWidth && frame.height == chDescr.rawHeight &&
                       scaled.width == chDescr.fesOutputWidth &&
                       scaled.height == chDescr.fesOutputHeight &&
                       camera::same(crop, chDescr.fesCrop);
@@ -215,8 +216,12 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     if (!chDescr.streamGeometry) chDescr.streamGeometry = chDescr;
     const std::uint8_t preview = input.previewStream;
     chDescr.besOutSel = version >= first_version_with_preview && preview <= 2 ? preview : 0;
-    chDescr.rawWidth = raw.width;
-    chDescr.rawHeight = raw.height;
+    chDescr.rawWidth = static_cast<std::uint16_t>(frame.width);
+    chDescr.rawHeight = static_cast<std::uint16_t>(frame.height);
+    chDescr.binningH = mode.binW;
+    chDescr.binningV = mode.binH;
+    chDescr.xOffset = mode.xOffset;
+    chDescr.yOffset = mode.yOffset;
     chDescr.sensorRect = chDescr.croppedRect = chDescr.auxCrop = frame;
     chDescr.fesCrop = crop;
     chDescr.fesOutputWidth = scaled.width;

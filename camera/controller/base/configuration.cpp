@@ -170,6 +170,8 @@ void CDSControllerBase::SensorConfigSelect(Channel& chDescr, std::uint32_t confi
     RawRegionSet(chDescr, configNum);
     chDescr.binningH = config.binW;
     chDescr.binningV = config.binH;
+    chDescr.xOffset = config.xOffset;
+    chDescr.yOffset = config.yOffset;
     chDescr.frameRateMax = config.maxFrameRate;
     chDescr.frameRateMin = config.maxFrameRate / framesInLongest;
     chDescr.blackLevel = config.blackLevel;
