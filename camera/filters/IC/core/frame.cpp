@@ -249,6 +249,7 @@ void CImageCaptureAbrin::OneFrameDone() {
     // The next frame gets the record of one that isn't sent.
     if (mode == STREAMING_MODE_SIF_DMA && !frameSent) camera::renew(*currSetting);
     if (hProjector != nullptr) {
+        hProjector->ExposureDescribe();
         sProjectorMeta& next = currSetting->projector;
         next.status = hProjector->SkipsNext();
         PELLUM_MESSAGE(debugLevel_, "%s[%d]: %x %d\n", NameGet(), clock.frameCount, next.evaluation,

@@ -108,6 +108,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u32 FloodLevel() const { return floodLevel_; }
     void FrameStart();
     void FrameEnd();
+    /// Into the next frame's record, once that is in hand: what the programme exposes it for.
+    void ExposureDescribe();
     /// The next frame isn't to be delivered: it is one of those between the programme's, or its
     /// light has still been out with the camera's rest.
     bool SkipsNext() const { return rests_ || (Plays() && status_.flags & Row::idle); }
@@ -212,9 +214,10 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u32 programme_ = 1;
     u32 floodLevel_ = 0;
     FirstPulse first_;
-    u32 exposure_ = 0;      ///< µs that the sensor has been given for the next pulse's frame
-    u32 described_ = 0;     ///< µs, as this class has left the frame's record
-    u32 reportedWidth_ = 0; ///< to the host
+    u32 exposure_ = 0;           ///< µs that the sensor has been given for the next pulse's frame
+    u32 described_ = 0;          ///< µs, as this class leaves the frame's record
+    bool isUndescribed_ = false; ///< that is still to come
+    u32 reportedWidth_ = 0;      ///< to the host
 
     /// A script of frame rates and gains, one a frame.
     struct FrameTest {

@@ -33,6 +33,7 @@ void CProjectorControl::Start() {
                        filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
     }
     watchesTuskin_ = drivenByExposure_ = interrupted_ = exposedByHost_ = rests_ = false;
+    isUndescribed_ = false;
     pulses_ = {};
     safety_ = {}; // a word about the stream before may have come after its end
     filter_.projector.usage = {};
@@ -121,6 +122,7 @@ void CProjectorControl::Interrupt() {
     const CScopedLock guard(mutex_);
     driver_.NextPulse({});
     driver_.LEDTorchControl(latch); // there may be no frame that would do so
+    ExposureDescribe();
     described_ = 0; // a restart has given the sensor the exposure of its latest record
 }
 
@@ -287,11 +289,14 @@ void CProjectorControl::Control() {
 }
 
 void CProjectorControl::Play(bool mayFire) {
+    ExposureDescribe(); // the last frame's end may have been lost
     sMetaData& meta = *filter_.currSetting;
     // Somebody else may have changed the exposure.
     if (meta.ae.integrationTimeUs != described_) exposure_ = meta.ae.integrationTimeUs;
-    if (exposure_ != 0) meta.ae.exposure = filter_.ExposureOf(exposure_);
-    meta.ae.integrationTimeUs = described_ = exposure_;
+    described_ = exposure_;
+    isUndescribed_ = true;
+    // Where statistics come from memory, a frame that has begun keeps its record until its end.
+    if (firstFramePending_ || filter_.armedMode != STREAMING_MODE_SIF_DMA) ExposureDescribe();
 
     status_ = table_.Current();
     ProjectorMode& mode = meta.projector.mode;
@@ -317,6 +322,13 @@ void CProjectorControl::Play(bool mayFire) {
         exposure_ = next;
     else
         CLogger::Print("ProjectorControl ExposureTimeUpdate FAILed.\n");
+}
+
+void CProjectorControl::ExposureDescribe() {
+    if (!std::exchange(isUndescribed_, false)) return;
+    sAEMetaData& ae = filter_.currSetting->ae;
+    if (described_ != 0) ae.exposure = filter_.ExposureOf(described_);
+    ae.integrationTimeUs = described_;
 }
 
 sProjectorTemperature CProjectorControl::Temperatures(bool brell, bool cached) {

@@ -3,6 +3,7 @@
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
 #include "camera/filters/IC/test/front_rig.h"
+#include "camera/records/host/sections_3a.h"
 #include "pellum/board.h"
 
 #include <set>
@@ -38,6 +39,28 @@ TEST_F(LaserStream, EachExposureGetsItsOwnLight) {
         EXPECT_THAT(made.pulseWidth, ElementsAre(220, 0, 9000, 7, 141'000));
         const std::uint8_t serial[] = {'F'};
         EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 1), 0);
+    });
+}
+
+/// Where statistics are taken from memory, a frame's record stays with the filter until its end.
+TEST_F(LaserStream, EachFrameTellsItsOwnExposureInEveryStreamingMode) {
+    std::map<std::uint32_t, double> real;
+    lit({fenwa::modes[1], fenwa::modes[5], dark}, [&] {
+        cameras[0].listen([&](const chip::SensorFrame& frame) {
+            follow(frame);
+            real[frame.number] = frame.exposure.seconds * 1e6;
+        });
+        for (const eStreamingMode mode : {STREAMING_MODE_DMA, STREAMING_MODE_SIF_DMA}) {
+            EXPECT_EQ(camera->filter.StreamingModeSet(0, mode, true), 0);
+            after(*camera, 8);
+            for (int i = 0; i < 6; ++i) {
+                const auto frame = camera->Next();
+                const double time = real[frame->frameCount];
+                EXPECT_NEAR(frame->ae.integrationTimeUs, time, 30) << mode << " " << i;
+                EXPECT_NEAR(frame.block().section<sCIspMetaDataSharedAE>()->exposureTime, time, 30)
+                    << mode << " " << i;
+            }
+        }
     });
 }
 
