@@ -628,7 +628,7 @@ TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewAndExposedAsThoseOfOne) {
 
 /// The history has frames whose previews were made before.
 TEST_F(StillsOfTwoExposures, RecoverHighlightsAlsoWherePreviewsDont) {
-    constexpr std::uint32_t two_exposures = 4;
+    constexpr std::uint32_t two_exposures = 5;
     chip::PreviewStream& stream = it.stream;
     std::array<int, 2> recovered = {-1, -1}; // in a preview and in a still
     stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {

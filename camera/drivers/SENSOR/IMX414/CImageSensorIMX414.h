@@ -130,6 +130,10 @@ class CImageSensorIMX414 : public CImageSensorSifr {
     int LinkRateSet(unsigned long value) override;
     unsigned int LineLengthCode(unsigned int clocks) const override { return clocks; }
     unsigned int BinningTypes(const sSensorModeConfig&) const override { return 0; }
+    /// 1908 rows aren't a multiple of 16.
+    unsigned int DownsampleY(const sSensorModeConfig& mode) const override {
+        return mode.height == 2 * 1908 ? 6 : downsampleY_;
+    }
     int Start() override { return StreamingStart(); }
     unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
     unsigned int CoarseLines(unsigned int totalV, unsigned int exposure,

@@ -221,10 +221,10 @@ void CImageSensorLinked::ThumbnailInPixelsGet(unsigned int config, unsigned int*
                                               unsigned long* height) {
     const sSensorModeConfig& mode = *ConfigGet(config);
     if (downsampleX != nullptr) *downsampleX = downsampleX_;
-    if (downsampleY != nullptr) *downsampleY = downsampleY_;
+    if (downsampleY != nullptr) *downsampleY = DownsampleY(mode);
     if (width == nullptr || height == nullptr) return;
     *width = mode.width / downsampleX_;
-    *height = mode.height / downsampleY_;
+    *height = mode.height / DownsampleY(mode);
 }
 
 void CImageSensorLinked::ThumbnailEnable(eImageSensorDataType type, bool on) {

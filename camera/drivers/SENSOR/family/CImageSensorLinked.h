@@ -137,9 +137,11 @@ class CImageSensorLinked : public CImageSensorFamily {
     void ThumbnailInPixelsGet(unsigned int config, unsigned int* downsampleX,
                               unsigned int* downsampleY, unsigned long* width,
                               unsigned long* height);
+    /// Each exposure must have a multiple of twice as many rows.
+    virtual unsigned int DownsampleY(const sSensorModeConfig&) const { return downsampleY_; }
     /// In whole Bayer cells.
     std::size_t ThumbnailPixels(const sSensorModeConfig& mode) const {
-        return (mode.width / downsampleX_ & ~1u) * (mode.height / downsampleY_ & ~1u);
+        return (mode.width / downsampleX_ & ~1u) * (mode.height / DownsampleY(mode) & ~1u);
     }
     void FlashHiPeriod1Line();
     virtual void MultiDeviceSyncConfig();

@@ -38,6 +38,12 @@ TEST_P(EveryMode, HasItsSizeAndPeriod) {
             sensor->StreamingStop();
             EXPECT_EQ(frame.width, mode.width);
             EXPECT_EQ(frame.height, mode.height >> sensor->IsSifrOnGet(number));
+            if (sensor->IsSifrOnGet(number)) { // highlights are recovered in whole Bayer cells
+                unsigned int across = 0, down = 0;
+                sensor->ThumbnailGet(number, &across, &down, nullptr, nullptr);
+                EXPECT_EQ(frame.width % (2 * across), 0u);
+                EXPECT_EQ(frame.height % (2 * down), 0u);
+            }
             if (&silicon.chip != &chip::imx314 || silicon.revision > 1) { // the first has others
                 EXPECT_NEAR(frame.x, mode.xOffset, 4);
                 EXPECT_NEAR(frame.y, mode.yOffset, 4);
