@@ -49,6 +49,7 @@ void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u3
     ae.gainDigi = ic::without_range_gain(host.gainDigi32 != 0 ? host.gainDigi32 : host.gainDigi,
                                          meta.blackLevelRangeGain);
     ae.gainFactor32 = host.gainFactor32;
+    if (ae.gainFactor32 == 0) ae.gainFactor32 = ic::unity; // an older firmware hasn't told it
     ae.ev0Ratio = static_cast<ic::u16>(std::clamp<ic::u32>(host.ev0Ratio, 256, 6 * 256 - 1));
     ae.exposureBias = host.exposureBias;
     const bool locked = host.aeMode == AE_MODE_EV_LOCK && host.aeLockEITRatio != 0;

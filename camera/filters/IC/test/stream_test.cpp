@@ -543,6 +543,7 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             exposure.exposureBias = 64;
             exposure.aeMode = AE_MODE_EV_LOCK;
             exposure.aeLockEITRatio = 512;
+            exposure.gainFactor32 = 0; // an older firmware hasn't told it
             const pellumMsg message = pellumMsgOfBuffers(
                 0, std::array<CBuffer*, 3>{taken.raw.get(), taken.host.get()}, taken.info);
             back.Post(&message, 0);
@@ -563,6 +564,7 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             EXPECT_EQ(again->af.windowScores[15], 1ll << 40);
             EXPECT_EQ(again->ae.exposureBias, 64);
             EXPECT_EQ(again->ae.aeLockRatio, 128);
+            EXPECT_EQ(again->ae.gainFactor32, 256);
 
             // Exposure control answers, and the block has to suit the next pass.
             Results control(camera);
