@@ -266,10 +266,10 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
         host->strobePattern = ae.strobePattern;
         host->faceLight = ae.irMarker != -1 ? ae.strobePattern : 0;
         host->scaleRatio = arch::saturate<std::int16_t>(meta.scaleRatio * 256);
-        host->sifrTime = meta.isSifrOn ? ae.sifrTimeUs : 0;
-        host->sifrGainAnalog = meta.isSifrOn ? ae.sifrAG : 0;
-        host->sifrGainDigi = meta.isSifrOn ? ae.sifrDG : 0;
-        host->sifrGainSensor = meta.isSifrOn ? ae.sifrSensorDigitalGain : 0;
+        host->sifrTime = meta.sifrActive ? ae.sifrTimeUs : 0;
+        host->sifrGainAnalog = meta.sifrActive ? ae.sifrAG : 0;
+        host->sifrGainDigi = meta.sifrActive ? ae.sifrDG : 0;
+        host->sifrGainSensor = meta.sifrActive ? ae.sifrSensorDigitalGain : 0;
         PELLUM_MESSAGE(
             debugLevel_, "ch %zu:# %u, bkt (%d, %d, %d, %d, %d), fps %.2f, sifrSkipRatio %d\n",
             channel, clock.frameCount, ae.bracketingCapture, ae.bracketIndex, ae.firstBracket,

@@ -533,6 +533,8 @@ TEST_F(Capture, TheSecondExposureFollowsWhatIsSetByHand) {
                     const bool fits = first + read_out < real.period_seconds;
                     EXPECT_EQ(frame->sifrActive, fits);
                     EXPECT_EQ(real.second.has_value(), fits);
+                    const auto& told = *frame.block().section<sCIspMetaDataSharedAE>();
+                    EXPECT_EQ(told.sifrTime != 0 && told.sifrGainAnalog != 0, fits);
                     if (!real.second) continue;
                     EXPECT_EQ(frame->ae.sifrWeight, 1);
                     EXPECT_NEAR(real.second->seconds, first / 4, 1e-4);
