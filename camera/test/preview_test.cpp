@@ -304,6 +304,26 @@ TEST_F(PreviewRoad, APhotographAfterARestIsANewOne) {
     log.clear(); // of refusals
 }
 
+/// Pictures may wait for the next doorbell, but not the memory that a start or a stop asks for, nor
+/// what a sleep would leave untold.
+TEST_F(PreviewRoad, AHostThatHearsOfManyPicturesAtOnceWaitsForNothingElse) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_FRAME_COALESCE_FREQ_SET>({.cadence = 33'333}));
+    const std::uint64_t before = machine.now();
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide));
+    EXPECT_LT(machine.now() - before, 200 * 24'000u);
+
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start() &&
+                stream.wait_for_pictures(6));
+    camera.listen(wide, nullptr);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STOP>(wide) &&
+                camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
+    EXPECT_TRUE(system.sleep([&] {
+        system.host.poll();
+        EXPECT_EQ(camera.lent(wide), 0u);
+    }));
+    log.clear(); // of refusals
+}
+
 /// The firmware's own raw buffers are counted for the history of the start.
 TEST_F(PreviewRoad, AHistoryMayGetLongerWhileThePreviewRuns) {
     ASSERT_TRUE(stream.configure(binned, 528, 378) && stream.start() &&

@@ -39,6 +39,8 @@ class CChannelManager : public CObject {
     /// From now on the other side hears at most one doorbell in that time. 0: each at once. -1 and
     /// at once when that can't be.
     int DoorBellCadenceSet(std::uint32_t microseconds);
+    /// For those who can't wait for the cadence: rings for all that it holds back.
+    void DoorBellNow() { DoorBellCoalesce(); }
 
     using CObject::Info;
     int Info() const override;

@@ -52,6 +52,7 @@ CSharedMemory::Message CSharedMemory::Ask(const Message& request, Wait wait) {
     port::clear(signal_);
     const int rc = IOProcessorChannelSend(ch_, request.address, request.size, request.argument);
     PELLUM_CHECK(ASSERT, rc == 0);
+    chMan_->DoorBellNow(); // a start has dozens of requests, each of which waits for the host
     Message answer;
     std::uint64_t address;
     while (IOProcessorChannelReceive(ch_, &address, &answer.size, &answer.argument) != 0) {

@@ -78,6 +78,11 @@ const ChannelPlace* ChannelPlaces::Find(const char* name) const {
     return nullptr;
 }
 
+void ChannelPlaces::Ring() const {
+    for (const ChannelPlace& place : places_)
+        if (place.manager != nullptr && place.index == 0) place.manager->DoorBellNow();
+}
+
 void ChannelPlaces::Resume() const {
     for (const ChannelPlace& place : places_)
         if (place.manager != nullptr && place.index == 0) place.manager->Start();
@@ -85,6 +90,7 @@ void ChannelPlaces::Resume() const {
 
 } // namespace pellum
 
+void RealChannelRing() { served.Ring(); }
 void RealChannelResume() { served.Resume(); }
 
 void RealChannelCreate(CObject* parent, std::byte* table, bool host_view, int priority) {

@@ -45,6 +45,7 @@ class ChannelPlaces {
     void Add(const ChannelGroup& group, CChannelManager* manager);
     /// Null for an unknown name.
     const ChannelPlace* Find(const char* name) const;
+    void Ring() const;
     void Resume() const;
 
   private:
@@ -56,6 +57,8 @@ class ChannelPlaces {
 
 /// Builds a manager for each group of the table.
 void RealChannelCreate(CObject* parent, std::byte* table, bool host_view, int priority);
+/// Before a sleep: the host hears at once of all that a cadence holds back.
+void RealChannelRing();
 /// After a sleep: a doorbell that rang before the power went is lost with it.
 void RealChannelResume();
 int RealChannelGet(const char* name, CChannelManager** manager, std::size_t* index); ///< 0 or -1

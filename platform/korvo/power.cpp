@@ -44,6 +44,7 @@ void CPlatformEnvironment::Suspend() {
     if (suspendHook != nullptr) suspendHook(suspendArgument, 0);
     const bool irq_was_enabled = KOR_disable_all_interrupts();
     const bool fiq_was_enabled = KOR_enable_fiq(false);
+    RealChannelRing();
     interrupts.SaveIntMask();
     KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_HIBERNATE, suspended_state, nullptr);
     if (_kor_arch_hibernate() != 0) tell_host_and_stay();

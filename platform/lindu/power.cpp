@@ -72,6 +72,7 @@ void CPlatformEnvironment::Suspend() {
     const bool ticked = rtosTimer_->Pause();
     const bool timed = gpTimer_->Pause();
     const int were_enabled = ArmDisableInterrupts();
+    RealChannelRing();
     interrupts.SaveIntMask();
     arm_do_whole_dcache(static_cast<unsigned>(arch::CacheOperation::clean), 1);
     ArmDisableDataCache();
