@@ -400,6 +400,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
     bool IsRepeatingIR();
     u32 RepeatingIRFrameSet(u32 lines);
+    void RepeatingIRInterrupt();
     void RepeatingIRResume();
     void FirstFloodEnque(u32 time);
     void ProjectorDarken();

@@ -172,15 +172,21 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
     return before;
 }
 
+/// A capture that comes amid a frame leaves the next one the light that it has been given already.
+void CImageCaptureAbrin::RepeatingIRInterrupt() {
+    CImageCaptureAEMultiQ& sequence = exposure.irUpdateQueue;
+    if (sequence.UpdateQueueSize() == 0 || sequence[0].Rising()) return;
+    const sUpdateRow row = sequence.UpdateGet();
+    RowWrite(row);
+    RowRecord(row);
+    if (row.Repeats()) sequence.UpdatePut(row);
+}
+
 /// A sequence that a capture has interrupted is the way back itself, unless it has ended. In step
 /// it also has the length of all newer frames, whose rows would only delay the next burst.
 void CImageCaptureAbrin::RepeatingIRResume() {
     CImageCaptureAEMultiQ &queue = exposure.aeUpdateQueue, &sequence = exposure.irUpdateQueue;
     if (!IsRepeatingIR()) return sequence.UpdateFlush();
-    // A frame begins next, but the capture may have come amid one, whose second row is still the
-    // first here. That would tell of light that the new frame hasn't got.
-    if (!sequence[0].Rising())
-        if (const sUpdateRow row = sequence.UpdateGet(); row.Repeats()) sequence.UpdatePut(row);
     while (queue.UpdateQueueSize() != 0)
         if (queue.UpdateGet().meta && !exposure.irFrameAlone) return;
 }

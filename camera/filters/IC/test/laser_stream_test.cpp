@@ -502,18 +502,27 @@ TEST_F(LaserStream, AnExposureThatOutlivesItsStreamDoesSoWithoutItsLight) {
     });
 }
 
+/// The frames take turns between the patterns.
+sAEMetaDataExt& sequence_of(std::initializer_list<std::uint8_t> patterns) {
+    static sAEMetaDataExt sequence;
+    sequence = {};
+    sequence.aeMode = AE_UPDATE_IR_REPEAT;
+    sequence.updateFlags = AE_REQUEST_INFRARED;
+    for (const std::uint8_t pattern : patterns) {
+        const std::size_t k = sequence.bracketFrameCount++;
+        sequence.pair.masterFrames[k].exposure = 2940 * 792;
+        sequence.pair.masterFrames[k].analogGain = 0x100;
+        sequence.ir.irStrobe[k] = pattern;
+    }
+    return sequence;
+}
+
 /// Its host may switch the projector off before the sequence's end has got here.
 TEST_F(LaserStream, NoFrameOfASequenceIsLitBehindItsEnd) {
     constexpr std::uint8_t dots = 5;
     lit({dark}, [&] {
         Results results(*camera);
-        static sAEMetaDataExt sequence;
-        sequence.aeMode = AE_UPDATE_IR_REPEAT;
-        sequence.updateFlags = AE_REQUEST_INFRARED;
-        sequence.bracketFrameCount = 2;
-        for (EITUpdateParams& frame : std::span(sequence.pair.masterFrames, 2))
-            frame.exposure = 2940 * 792, frame.analogGain = 0x100;
-        sequence.ir.irStrobe[0] = dots;
+        sAEMetaDataExt& sequence = sequence_of({dots, STROBE_TYPE_NONE});
         for (const int moment : {0, 1}) {
             camera->filter.LEDTorchSet(0, 1);
             ++sequence.counter;
@@ -534,13 +543,7 @@ TEST_F(LaserStream, ASequenceEndsAtOnceWhateverExposuresByHandWait) {
     constexpr std::uint8_t dots = 5;
     lit({dark}, [&] {
         Results results(*camera);
-        static sAEMetaDataExt sequence;
-        sequence.aeMode = AE_UPDATE_IR_REPEAT;
-        sequence.updateFlags = AE_REQUEST_INFRARED;
-        sequence.bracketFrameCount = 1;
-        sequence.pair.masterFrames[0].exposure = 2940 * 792;
-        sequence.pair.masterFrames[0].analogGain = 0x100;
-        sequence.ir.irStrobe[0] = dots;
+        sAEMetaDataExt& sequence = sequence_of({dots});
         for (const bool isWhole : {false, true}) {
             ++sequence.counter;
             results.post(sequence);
@@ -715,14 +718,7 @@ TEST_F(LaserStream, ASequenceMissesNoFrameBehindALitBurst) {
     constexpr std::uint8_t dots = 5;
     lit({dark}, [&] {
         Results results(*camera);
-        static sAEMetaDataExt sequence;
-        sequence.aeMode = AE_UPDATE_IR_REPEAT;
-        sequence.updateFlags = AE_REQUEST_INFRARED;
-        sequence.bracketFrameCount = 1;
-        sequence.pair.masterFrames[0].exposure = 2940 * 792;
-        sequence.pair.masterFrames[0].analogGain = 0x100;
-        sequence.ir.irStrobe[0] = dots;
-        results.post(sequence);
+        results.post(sequence_of({dots}));
         after(*camera, 8);
         for (const int moment : {0, 5, 10, 15, 20, 25, 30}) { // milliseconds
             sAEMetaDataExt& burst = burst_behind(camera->Next()->ae, dots);
@@ -731,6 +727,27 @@ TEST_F(LaserStream, ASequenceMissesNoFrameBehindALitBurst) {
             for (int i = 0; i < 10; ++i)
                 EXPECT_EQ(next().dots, 1528) << moment << " " << i;
         }
+    });
+}
+
+/// Else the depth filter measures dark frames, and doesn't see what is too close to the dots.
+TEST_F(LaserStream, ABurstAmidASequenceLeavesEachFrameToldAsItIs) {
+    constexpr std::uint8_t dots = 5;
+    lit({dark}, [&] {
+        Results results(*camera);
+        results.post(sequence_of({dots, STROBE_TYPE_NONE}));
+        after(*camera, 8);
+        for (const std::uint8_t pattern : {dots, std::uint8_t{STROBE_TYPE_NONE}})
+            for (const int moment : {0, 5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55, 60}) { // ms
+                sAEMetaDataExt& burst = burst_behind(camera->Next()->ae, pattern);
+                pellum::port::sleep(moment);
+                results.post(burst);
+                for (int i = 0; i < 10; ++i) {
+                    const auto frame = camera->Next();
+                    EXPECT_EQ(frame->ae.strobePattern == dots, lights[frame->frameCount].dots != 0)
+                        << int(pattern) << " " << moment << " " << i;
+                }
+            }
     });
 }
 
