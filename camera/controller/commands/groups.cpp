@@ -88,8 +88,11 @@ int roles_set(BaseCall& call, sCIspCmdChMultiCamMasterSlaveParamsSet& record) {
         std::ranges::any_of(slaves, is_stranger))
         return -1;
 
-    it.pSysConfigurator->StatsMasterModeSet(eCIspStatsMasterMode{master.statisticsMode});
-    if (ownForStatistics) it.pSysConfigurator->StatsMasterSet(master.statisticsMaster);
+    // The board has one such choice, and only the rear pair goes by it.
+    if (is_rear(call.channel.id)) {
+        it.pSysConfigurator->StatsMasterModeSet(eCIspStatsMasterMode{master.statisticsMode});
+        if (ownForStatistics) it.pSysConfigurator->StatsMasterSet(master.statisticsMaster);
+    }
     for (const sCIspMultiCamSlaveConfig& slave : slaves) {
         sDSCChannelInfo& chDescr = it.channelInfo[slave.channel];
         chDescr.frameSkipAuto = it.msSyncActive && slave.frameSkippingRatio == 0;

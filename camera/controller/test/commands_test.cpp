@@ -569,8 +569,10 @@ TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
     const auto front_in_step = [&] {
         return bool(camera.ask<CISP_CMD_CH_MS_SYNC_SET>(front, {.value = 1}));
     };
-    ASSERT_TRUE(camera.start(1 << front) && front_in_step() &&
-                camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << wide}));
+    ASSERT_TRUE(camera.start(1 << front) && front_in_step());
+    EXPECT_EQ(send(0x3406, words({front, 0, 0}), 12, front | to_group).status, done);
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "0") << "the front pair's roles are its own";
+    ASSERT_TRUE(camera.ask<CISP_CMD_STOP>({.mode = 1, .channelMask = 1 << wide}));
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
     ASSERT_TRUE(front_in_step());
     EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
