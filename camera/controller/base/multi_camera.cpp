@@ -172,13 +172,8 @@ void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) 
 // --- how often the pipeline's stages run ---------------------------------------------------------
 
 void CDSControllerBase::SetPreviewFrameRate(std::uint16_t rate) {
-    const float standardFrameRate = CPipelineDecimationService::instance->CurrentRateGet();
-    const auto is_below = [&](std::uint16_t preview) {
-        return static_cast<float>(preview >> 8) < standardFrameRate;
-    };
-    const bool wasBelow = is_below(std::exchange(previewFrameRate, rate));
-    if (wasBelow || is_below(rate) || rate == invalidFrameRate)
-        PreviewThinningSet(standardFrameRate);
+    previewFrameRate = rate;
+    PreviewThinningSet(CPipelineDecimationService::instance->CurrentRateGet());
 }
 
 /// A rate below one frame a second thins nothing out.

@@ -514,6 +514,9 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
         ASSERT_TRUE(
             camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = fps, .pool = CISP_POOL_YCC}));
     EXPECT_EQ(period(), 4);
+    ASSERT_TRUE(camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>(
+        {.frameRate = 240 << 8, .pool = CISP_POOL_YCC}));
+    EXPECT_EQ(period(), 1) << "the host wants them all";
 }
 
 TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
