@@ -348,6 +348,8 @@ TEST_F(Stills, ARefusedBracketLeavesItsFocusWindowToNoOther) {
     plan.afWindowCnt = 1;
     plan.afWindows[0] = {0, {600, 600, 100, 100}};
     EXPECT_NEAR(width_under_it(), 100, 10);
+    plan.afWindows[0].rect = {600, 900, 100, 101}; // a host rounds each by itself
+    EXPECT_NEAR(width_under_it(), 100, 10);
     std::ranges::fill(plan.gains, std::uint16_t{}); // nothing can be exposed without
     EXPECT_FALSE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, plan));
     plan.afWindowCnt = 0;

@@ -29,8 +29,10 @@ constexpr u32 strobe_of(u32 pattern, bool withFlood = true) {
 
 /// Logs why not.
 bool burst_is_valid(CreskCall& call, const auto& record) {
-    const auto misplaced = [&](const sCIspAFBracketCaptureRect& it) {
-        return it.index >= AF_STATS_WINDOW_TOT || call.controller.WindowParamsValidate(it.rect);
+    // One that begins in the picture is cut at its edge.
+    constexpr u32 edge = 1000;
+    const auto misplaced = [](const sCIspAFBracketCaptureRect& it) {
+        return it.index >= AF_STATS_WINDOW_TOT || it.rect.x >= edge || it.rect.y >= edge;
     };
     if (record.count > AE_BRACKETING_CAPTURE_MAX ||
         (record.historyEnable && record.history.frames > std::size(record.history.entries)))
