@@ -193,7 +193,7 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     const auto send = [&] { return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true); };
     if (const int rc = burst_send(call, !params.plan.withInfrared, record, send)) return rc;
     // Else the history would have its picture tuned as those of a unified burst before it.
-    if (chDescr.bracketingMode >= AE_BRACKET_MODE_UNIFIED) chDescr.bracketingMode = no_override;
+    unified_burst_forget(call);
     int rc = 0;
     if (!params.plan.withInfrared) {
         burst_stabiliser_prepare(call);
@@ -343,7 +343,9 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
             if (has_channel(burst_cameras(call) | 1u << ch, each.id) && each.started)
                 rc |= each.hIC->UBCaptureFramePropertySet(each.id, types, nullptr, u8(it.count));
     }
-    chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
+    // The photograph behind it may be another camera's than the one that measures.
+    for (const std::size_t each : {ch, burst_master(call)})
+        call.controller.channelInfo[each].bracketingMode = AE_BRACKET_MODE_UNIFIED;
     burst_count(chDescr, armed, it.historyEnable);
     chDescr.hIC->PropertyWrite(ch, property::captured_cameras,
                                dest.group ? dest.chBitMask : 1u << ch);
@@ -353,7 +355,7 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     }
     if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
     // Then the burst has all that it wants of the history, and the next request isn't its own.
-    if (it.historyEnable) chDescr.bracketingMode = no_override;
+    if (it.historyEnable) unified_burst_forget(call);
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
               it.count, mode, verdict(rc), it.history.retain, it.history.frames, it.focusWait);
     return rc;
