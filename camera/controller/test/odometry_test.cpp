@@ -164,6 +164,30 @@ TEST_F(Odometry, TheHostIsToldOfTheOutputThatItsPicturesComeFrom) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Odometry, HasNoCompressedPictures) {
+    constexpr sCIspCmdChOutputConfigSet compressed = {
+        .width = 640, .height = 480, .stride = {640, 640}, .bufferHeight = 480, .compress = 1};
+    constexpr std::uint32_t head = 4096, body = 640 * 480;
+    sCIspCmdChBufferPoolInfoSet layout = {
+        .type = CISP_POOL_RENDERED_SCL1, .alignment = 128, .dataBlocks = 2, .compress = 1};
+    for (auto& plane : std::span(layout.planes, 2))
+        plane.compressed = {0, 0, 0, 64, head, head, body, 0, 0};
+    set_detail(chip::Detail::none);
+    const std::uint32_t size = sections(chip::general_process::key_bytes(most), 0, 0);
+    ASSERT_TRUE(start(size, 1));
+    EXPECT_FALSE(next().bytes.empty());
+    ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET>(wide, compressed) &&
+                camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_SET>(wide, layout) &&
+                camera.lend(wide, CISP_POOL_RENDERED_SCL1, 4, {head + body, head + body}) &&
+                camera.lend(wide, CISP_POOL_VIO, 3, {size}) &&
+                camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 1}) && stream.start());
+    outputs.clear();
+    EXPECT_TRUE(stream.wait_for_pictures(6, stream.second));
+    EXPECT_TRUE(outputs.empty());
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide));
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
     set_detail(chip::Detail::none);
     ASSERT_TRUE(stream.configure(small_configuration, 528, 378));

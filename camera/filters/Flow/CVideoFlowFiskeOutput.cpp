@@ -262,12 +262,11 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
                        channel.chId, job.frame.frameCount);
 
     const bool full_size = job.vio.factor >> 10 == 1;
-    const bool two_streams =
-        pictures.Selects(FLOW_OUT_STRM_BESPROC) && pictures.numOfOutputStreams == 2;
+    const bool readable = !flow::pyramid_source_config(pictures).bCompressionEn;
     CBuffer* const halved = job.vio.level < base.pyramidLevels ? luma : nullptr;
-    CBuffer* const image = !full_size    ? halved
-                           : two_streams ? pictures.buf[flow::OUT_STREAM1].get()
-                                         : pictures.Picture();
+    CBuffer* const image = !full_size ? halved
+                           : readable ? pictures.buf[flow::pyramid_source(pictures)].get()
+                                      : nullptr;
     sFrameExtraInfo scaled = image_info(job, job.vio.width, job.vio.height);
     scaled.vioLevel = job.vio.level;
     if (image != nullptr && wanted.vioEnable &&

@@ -43,7 +43,8 @@ sRectSize BaseBeside(const Descr& d, sRectSize size, const sBTRect& crop) {
     return {size.width & ~3u, size.height & ~3u};
 }
 
-/// Of the picture that odometry has, or whose pyramid it has; empty without an output.
+/// Of the picture that odometry has, or whose pyramid it has. Empty without an output, and where
+/// it would have to unpack one.
 sRectSize OdometryBase(const Descr& d, bool reduced) {
     const BESParams& bes = d.paramBES;
     const auto traced = [&](const char* from, const sBTRect& crop, sRectSize size) {
@@ -57,6 +58,10 @@ sRectSize OdometryBase(const Descr& d, bool reduced) {
     };
     const sBTRect& tap = d.paramNoiClr.clrProcCroppedRect[ALGOCTRL_FLOW_VIDEO];
     const BESParams::Output &first = bes.output[0], &second = bes.output[1];
+    const bool compressed = bes.outEnable[1]   ? second.cmpEnable
+                            : bes.outEnable[0] ? first.cmpEnable
+                                               : d.paramNoiClr.clrProcOutCmp;
+    if (compressed && !reduced) return {};
     if (reduced && bes.pyramid.inWidth != 0 && bes.pyramid.inHeight != 0)
         return {bes.pyramid.inWidth, bes.pyramid.inHeight};
     if (bes.outEnable[1]) {

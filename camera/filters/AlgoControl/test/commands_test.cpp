@@ -284,6 +284,10 @@ TEST_F(AlgoCommands, OdometrysLevelFollowsTheOutputAndItsCrop) {
             channel.Process();
         EXPECT_EQ(channel.Descriptor().paramBES.pyramid.inWidth, 576);
         EXPECT_EQ(level(preview, 0, crop, 1), Size(288, 216));
+
+        channel.algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, {}, IMAGE_BE_OUTPUT_0, true);
+        EXPECT_EQ(level(preview, 0, crop, 1), Size(0, 0)) << "it can't read a compressed picture";
+        EXPECT_EQ(level(preview, 0, crop, 2), Size(288, 216));
     });
 }
 
