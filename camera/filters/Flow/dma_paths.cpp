@@ -180,6 +180,13 @@ Moved pre_scale1(const Job& job) { return placed(job.Output(FLOW_OUT_STRM_RSCL_P
 Moved bayer_output(const Job& job) {
     return cropped(job.Output(FLOW_OUT_STRM_BAYERPROC), job.input.width, job.input.height);
 }
+/// Two raw scalers leave half of the columns.
+Moved bayer_raw(const Job& job) {
+    Transfer it = *input(job);
+    it.picture.x >>= job.input.bJoint;
+    it.picture.width >>= job.input.bJoint;
+    return it;
+}
 bool bayer_side_output(const Job& job) {
     return !job.Selects(FLOW_OUT_STRM_RSCL_PRESCALE1) && !job.Selects(FLOW_OUT_STRM_BAYERPROC);
 }
@@ -292,7 +299,7 @@ constexpr Path bayer[] = {
     {"lsc",          74,                   0,      TABLE_LSC,        0, lsc_table},
     {"hr",           75,                   1,      TABLE_HR,         0, hr_table},
     {"BayerProcOut", 77,                   3,      OUT_BAYERPROC,    0, bayer_output},
-    {"BayerRawOut",  77,                   no_bit, OUT_BAYER_RAW,    0, input, bayer_side_output},
+    {"BayerRawOut",  77,                   no_bit, OUT_BAYER_RAW,    0, bayer_raw, bayer_side_output},
 };
 constexpr Path demosaic[] = {
     {"rsmIn",        79,                   0,      IN_FRAME,         0, input},

@@ -183,6 +183,27 @@ TEST_F(FlowPaths, SideOutputsLieWhereTheirReadersLook) {
     });
 }
 
+/// So many come out of two raw scalers.
+TEST_F(FlowPaths, TheHostsRawPictureOfASplitFrameHasHalfOfItsColumns) {
+    with_channel([&](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        it.Lend(VFLOWFISKE_BUFFER_POOL_RAW_AUX, 8, 1, 64 * it.height, 64);
+        it.setup.input.dmaFmt = DMA_PIXEL_FORMAT_RAW14;
+        it.setup.input.packType = FE_PIXEL_UNPACKED;
+        it.setup.input.dataSrc = DATA_SOURCE_VELMO_SENS0_DMA;
+        it.setup.input.bJoint = true;
+        it.setup.input.rscl[0] = {0, 0, 40, it.height};
+        it.setup.input.rscl[1] = {24, 0, 40, it.height};
+        it.setup.dstEn |= FLOW_DST_RSCL1;
+        it.Start();
+        it.Send(it.Frame(1));
+        const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        ASSERT_EQ(out.size(), 1u);
+        EXPECT_TRUE(out[0].buffers[FLOW_FRAME_BAYER_RAW]);
+        EXPECT_EQ(jobs[0].planes[77].width, it.width / 2u);
+    });
+}
+
 TEST_F(FlowPaths, ChromaOf420LiesAtHalfTheRow) {
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
