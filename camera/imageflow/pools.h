@@ -20,6 +20,8 @@ inline constexpr int statistics_buffers = 10, hith_buffers = 10, focus_pixel_buf
 inline constexpr int reference_frames = 2, face_maps = 5, depth_buffers = 16;
 inline constexpr int own_thumbnails = 12, common_thumbnails = 36;
 inline constexpr int side_by_side_buffers = 3, pyramid_buffers = 5;
+/// As many as their pipe takes: an order for eight frames with both exposures sends them at once.
+inline constexpr int stills_under_way = 16;
 
 // clang-format off
 // Shapes are {kind, buffers, size, alignment, stride, planes}.
@@ -96,7 +98,7 @@ constexpr std::array<Pin, 2> in_both_flows(std::size_t index) {
 #define IMAGEFLOW_INDEX(index) index, "buffPools[" #index "]"
 inline constexpr FlowPoolRow flow_pools[] = {
     {IMAGEFLOW_INDEX(BUFFPOOL_THUMBNAIL), "FEPThumb", {DISCRETE, common_thumbnails, 0, 64}},
-    {IMAGEFLOW_INDEX(BUFFPOOL_TM_META), "TMMeta", {STATIC, 12, sizeof(sMetaData), 8},
+    {IMAGEFLOW_INDEX(BUFFPOOL_TM_META), "TMMeta", {STATIC, stills_under_way, sizeof(sMetaData), 8},
      {pool(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_META)}},
     {IMAGEFLOW_INDEX(BUFFPOOL_HUEMAP), "HueMap", {DISCRETE, common_thumbnails, 0, 64}},
     {IMAGEFLOW_INDEX(BUFFPOOL_DPC_STAT), "VFlowDPCStat", {STATIC, 14, 16444, 64},

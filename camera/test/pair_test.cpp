@@ -938,6 +938,27 @@ TEST_F(WholePair, EndsThoughItHasLeftItsStepWhileOneRested) {
     EXPECT_TRUE(it.stop() && camera.stop());
 }
 
+/// Without a second exposure the first one comes in its place.
+TEST_F(WholePair, AllPicturesOfALongOrderCome) {
+    constexpr std::uint8_t kept = 4, both_exposures = 2;
+    it.history = kept;
+    it.before_start = [&](std::uint16_t ch) {
+        it.cameras[ch].stream.still_blocks = 4 * kept;
+        return true;
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    sCIspCmdChTimeMachineCaptureNow order = {.header = {.dest = {.chBitMask = 0b11, .group = 1}},
+                                             .retain = 1,
+                                             .frames = kept,
+                                             .type = 1};
+    for (std::uint8_t i = 0; i < kept; ++i)
+        order.entries[i] = {i, both_exposures};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, order) && it.pass(24));
+    for (const std::uint16_t ch : {wide, tele})
+        EXPECT_EQ(stills(ch).size(), 2 * kept) << ch;
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFlashLightsBoth) {
     system.board.isp().set_detail(chip::Detail{24});
     system.board.scene().light.lux = 0.2;

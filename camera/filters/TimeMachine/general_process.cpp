@@ -201,7 +201,7 @@ void CTimeMachine::HostRequestAdd(Descr& descr, Input& in) {
 
 /// Each output needs one. So do stills, which can't wait.
 bool CTimeMachine::HasCopiesFor(const HostRequest& request) const {
-    constexpr std::uint32_t for_stills = 4;
+    constexpr std::uint32_t for_stills = 8; // the pipe for strips has places for the others
     const auto& io = *request.in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
     const CBufferPool* const pool =
         buffPool_[pools_.index(request.descr->ch, 0, CTIMEMACHINE_POOL_META)];
