@@ -232,7 +232,8 @@ void FrameSetup::NFSetup() {
                         to_ycc.data());
         block.NFApply();
     }
-    block.NFBypass(!on || d.bCurrFrameMsMBNREnabled || frame.infrared());
+    // A frame from the host may want it while the stream goes without.
+    block.NFBypass(!(on || chroma) || d.bCurrFrameMsMBNREnabled || frame.infrared());
 }
 
 /// Takes the gains that NFSetup() has chosen.

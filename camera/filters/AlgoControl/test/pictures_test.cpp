@@ -505,7 +505,9 @@ TEST_F(AlgoPictures, ASlowedPreviewCostsNoStillThatOnlyTheColourBlockWrites) {
 
 TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) {
     std::vector<std::uint32_t> gains, thresholds;
+    std::vector<bool> smoothed;
     board.isp().on_start = [&](const chip::isp::Job& job) {
+        smoothed.push_back(get(job.bank, isp::noise::spatial::bypass) == 0);
         gains.push_back(
             get(job.bank, isp::raw_scaler::black_level.gain.in(isp::raw_scaler::bases[0])));
         thresholds.push_back(job.bank.table(isp::raw_scaler::defects::curve_table(0, 2))[16]);
@@ -514,8 +516,12 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
         channel.frameCount = 1;
         channel.Process();
         EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
-        channel.Process([](sMetaData& meta) { std::ranges::fill(meta.proc.gpBlackLevel, 1024); },
-                        FRAME_KIND_GENERAL_PROCESS);
+        channel.Process(
+            [](sMetaData& meta) {
+                std::ranges::fill(meta.proc.gpBlackLevel, 1024);
+                meta.proc.gpCnfEnable = 1;
+            },
+            FRAME_KIND_GENERAL_PROCESS);
         EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST), IsEmpty())
             << "the previews keep their tone curve";
 
@@ -528,6 +534,7 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
     EXPECT_THAT(std::span(gains).first(2), ElementsAre(algo::BlackLevelGain(4096), 3624));
     EXPECT_EQ(thresholds[0], 0u);
     EXPECT_GT(thresholds[1], 0u) << "of its noise";
+    EXPECT_THAT(smoothed, ElementsAre(false, true, false));
 }
 
 TEST_F(AlgoPictures, AFrameWithTablesOfItsOwnLeavesThePreviewsTheirNoiseFilters) {
