@@ -315,8 +315,7 @@ TEST_F(PreviewRoad, AHostThatHearsOfManyPicturesAtOnceWaitsForNothingElse) {
     ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start() &&
                 stream.wait_for_pictures(6));
     camera.listen(wide, nullptr);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STOP>(wide) &&
-                camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STOP>(wide) && camera.ask<CISP_CMD_CH_BUFFER_RETURN>(wide));
     EXPECT_TRUE(system.sleep([&] {
         system.host.poll();
         EXPECT_EQ(camera.lent(wide), 0u);
