@@ -55,6 +55,7 @@ std::optional<std::size_t> Core::FollowedWindow() const {
 }
 
 void Core::Vote(s16 step, bool blur, bool surroundings) {
+    constexpr double noise = 0.02; // at most, of a blank place's two scores
     const std::size_t followed = run.blurObjectId;
     const std::size_t others =
         surroundings && followed == BLURM_FD ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
@@ -63,8 +64,9 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
              : frame.numValidWindows;
     const auto only = !blur && surroundings ? FollowedWindow() : std::nullopt;
     Probe& probe = run.probe;
-    probe.votes = {};
     for (std::size_t series = 0; series < probe.votes.size(); ++series) {
+        // A blank wall changes by chance, and has no say beside what doesn't.
+        Probe::Votes clear, faint;
         for (std::size_t place = 0; place < places; ++place) {
             const auto score = [&](std::size_t position) {
                 const Detail& row = history.probe.detail[position];
@@ -77,11 +79,13 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
             if (only && place != *only) continue;
             // A white sky reads 0 wherever the lens stands, as does what the filters leave out.
             const double first = score(0), last = score(2);
-            Probe::Votes& votes = probe.votes[series];
+            Probe::Votes& votes =
+                std::abs(last - first) > noise * std::max(first, last) ? clear : faint;
             (first == 0 && last == 0 ? votes.abstained
              : last < first          ? votes.against
                                      : votes.in_favour) += settings.jitterWinWeight[series][place];
         }
+        probe.votes[series] = clear.in_favour + clear.against > 0 ? clear : faint;
     }
 }
 

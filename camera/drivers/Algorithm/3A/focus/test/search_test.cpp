@@ -241,6 +241,23 @@ TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
     }
 }
 
+TEST(AdaptiveSearch, ABlankWallHasNoSayBesideTheSubject) {
+    for (const bool tracks : {false, true})
+        for (const bool films : {false, true})
+            for (u16 start = 5; start < 255; start += 60) {
+                FocusRig rig(adaptive_modes);
+                rig.UseEarlyOut();
+                rig.core.TensorModeConfigSet(
+                    {.qualityFloor = films ? 20000.0f : 1000.0f, .tensorProfile = films}, {});
+                rig.scene.UseWindows(15);
+                rig.scene.Place({0, 0});
+                std::fill_n(rig.scene.window.begin(), 4, Subject{110});
+                rig.MoveTo(start);
+                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8)
+                    << tracks << ' ' << films << " from " << start;
+            }
+}
+
 TEST(AdaptiveSearch, StaysWithWhatIsSharpAtAStartThatNoProbeHasChosen) {
     constexpr u8 list[] = {100, 120, 140};
     for (const bool tracks : {false, true}) {
