@@ -28,12 +28,24 @@ struct Places {
     }
 };
 
+template <typename T>
+bool has_contrast(Curve<T> curve, u16 percent) {
+    if (curve.size() < 2) return false;
+    T lowest = curve[0], highest = lowest;
+    for (std::size_t i = 1; i < curve.size(); ++i) {
+        lowest = std::min(lowest, curve[i]);
+        highest = std::max(highest, curve[i]);
+    }
+    return (highest - lowest) * 100 > highest * percent;
+}
+
 /// What a place's best curve says.
 template <typename Quality>
 struct Verdict {
     Quality quality = 0;
     u16 peak = 0;
     u8 place = 0, series = 0;
+    bool varies = false; ///< by more than noise
 };
 
 /// The filters from which a place may choose.
@@ -58,6 +70,8 @@ T quality_of(Curve<T> curve, Positions positions, bool reject_ends) {
     return peak == 0 || peak == positions.front() || peak == positions.back() ? 0 : quality;
 }
 
+constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
+
 /// Rates each series of a place into a column of `qualities`, and notes the best of the choice.
 template <typename T, std::size_t rows>
 Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count, Choice choice,
@@ -78,6 +92,7 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
         best.series = u8(series);
     }
     best.peak = PeakPredictGauss(curve_of(best.series), it.scan.positions);
+    best.varies = has_contrast(curve_of(best.series), noise_percent);
 
     MatrixFocusDebug& debug = it.selection.debug;
     const u64 contrast = it.params.minContrastPercent;
@@ -175,12 +190,17 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
         *listed++ = places.number[verdict.place];
 
     // What gets blurred where most of the picture improves has its peak somewhere behind the start.
+    // A blank wall has its highest score anywhere.
     const u16 start = it.scan.positions.front();
-    Peaks<T, max_places> seen, behind;
+    Peaks<T, max_places> seen, behind, blank;
     for (const Verdict<T>& verdict : verdicts)
-        (it.improves && verdict.peak == start ? behind : seen).add(verdict.peak);
-    const u16 position = seen.percentile(percent);
-    return position != 0 ? position : behind.percentile(percent);
+        (!verdict.varies                        ? blank
+         : it.improves && verdict.peak == start ? behind
+                                                : seen)
+            .add(verdict.peak);
+    for (auto* const peaks : {&seen, &behind, &blank})
+        if (const u16 position = peaks->percentile(percent); position != 0) return position;
+    return 0;
 }
 
 /// Windows and tiles alike. `curve_of` takes a filter and a place.
@@ -229,16 +249,6 @@ u16 single_window_position(const Selector& it, MatrixFocusDebug::Kind kind, Choi
     it.fallback.used =
         (own_floor ? params.roiQualityFloor : params.qualityFloor) > float(verdict.quality);
     return debug.finalPosition = verdict.peak;
-}
-
-bool has_contrast(Curve<u64> curve, u16 percent) {
-    if (curve.size() < 2) return false;
-    u64 lowest = curve[0], highest = lowest;
-    for (std::size_t i = 1; i < curve.size(); ++i) {
-        lowest = std::min(lowest, curve[i]);
-        highest = std::max(highest, curve[i]);
-    }
-    return (highest - lowest) * 100 > highest * percent;
 }
 
 struct EarlyOut {

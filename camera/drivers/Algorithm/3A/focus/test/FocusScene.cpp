@@ -113,7 +113,8 @@ void FocusScene::LookAt(u16 lens) {
 void FocusScene::FillWindows(u16 lens) {
     for (std::size_t i = 0; i < focus::max_places; ++i) {
         if (!Header().afWindowSize[i]) continue;
-        const double sharpness = Sharpness(window[i], lens);
+        const double chance = 2.0 * double(random_()) / double(random_.max()) - 1;
+        const double sharpness = Sharpness(window[i], lens) * (1 + noise * chance);
         fill(WindowStats(i).filters, u64(1e9 * sharpness));
         WindowStats(i).edges[0].count = u32(1e6 * sharpness);
     }

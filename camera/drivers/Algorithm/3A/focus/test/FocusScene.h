@@ -5,6 +5,8 @@
 #include "camera/drivers/Algorithm/3A/focus/basics.h"
 #include "camera/drivers/Algorithm/3A/test/SmallScene.h"
 
+#include <random>
+
 namespace aaa::test {
 
 struct Subject {
@@ -23,6 +25,8 @@ class FocusScene : public SmallScene {
 
     /// A Gaussian with a standard deviation of 40 codes, or what a thin lens leaves of a texture.
     bool thin_lens = false;
+    /// The share by which each window's scores change at random from frame to frame.
+    double noise = 0;
     focus::PerPlace<Subject> window;
     Subject cell[cells][cells];
     focus::PerPlace<Subject> blur_tile[BLURM_OBJECTS];
@@ -50,6 +54,8 @@ class FocusScene : public SmallScene {
     void FillWindows(u16 lens);
     void FillTiles(u16 lens);
     void FillBlur(u16 lens);
+
+    std::minstd_rand random_;
 };
 
 } // namespace aaa::test

@@ -244,18 +244,20 @@ TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
 TEST(AdaptiveSearch, ABlankWallHasNoSayBesideTheSubject) {
     for (const bool tracks : {false, true})
         for (const bool films : {false, true})
-            for (u16 start = 5; start < 255; start += 60) {
-                FocusRig rig(adaptive_modes);
-                rig.UseEarlyOut();
-                rig.core.TensorModeConfigSet(
-                    {.qualityFloor = films ? 20000.0f : 1000.0f, .tensorProfile = films}, {});
-                rig.scene.UseWindows(15);
-                rig.scene.Place({0, 0});
-                std::fill_n(rig.scene.window.begin(), 4, Subject{110});
-                rig.MoveTo(start);
-                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8)
-                    << tracks << ' ' << films << " from " << start;
-            }
+            for (const double noise : {0.0, 0.003})
+                for (u16 start = 5; start < 255; start += 60) {
+                    FocusRig rig(adaptive_modes);
+                    rig.UseEarlyOut();
+                    rig.core.TensorModeConfigSet(
+                        {.qualityFloor = films ? 20000.0f : 1000.0f, .tensorProfile = films}, {});
+                    rig.scene.UseWindows(15);
+                    rig.scene.Place({0, 0});
+                    std::fill_n(rig.scene.window.begin(), 4, Subject{110});
+                    rig.scene.noise = noise;
+                    rig.MoveTo(start);
+                    EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8)
+                        << tracks << ' ' << films << ' ' << noise << " from " << start;
+                }
 }
 
 TEST(AdaptiveSearch, StaysWithWhatIsSharpAtAStartThatNoProbeHasChosen) {
