@@ -188,9 +188,10 @@ void Frame::ScoreLegacy(const Scoring& scoring) {
     });
 }
 
-/// The square of a large and bright window leaves 64 bits.
+/// The square of a large and bright window leaves 64 bits. Its last 16 are left out: divided by the
+/// whole of it, a sharp face would score as little as a blurred one.
 static u64 squared_over(u64 sum, u64 area) {
-    return area != 0 ? u64((unsigned __int128){sum} * sum / area) : 0;
+    return area != 0 ? u64((unsigned __int128){sum} * sum / area >> 16) : 0;
 }
 
 void Frame::ScoreBank(const Scoring& scoring) {

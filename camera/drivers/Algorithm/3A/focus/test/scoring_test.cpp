@@ -69,14 +69,14 @@ TEST_F(FocusScoring, UnderAFlashAWindowThatClipsIsScoredByItsContrast) {
     constexpr u64 sum = 256'000'000;
     scene.Header().afExtensions[2] = 1 << 1;
     scene.WindowStats(1).validCount[6] = 4750;
-    SetLight(AF_STAT_BAYER_Y, 100, 1);
-    SetLight(AF_STAT_GB, 10, 1);
+    SetLight(AF_STAT_BAYER_Y, 0x4000, 1);
+    SetLight(AF_STAT_GB, 0x1000, 1);
     EXPECT_EQ(Score(rig.core, true)[0], (sum << 21) / 5000);
     EXPECT_EQ(rig.host.rawWindowScores[1], (sum << 28) / 5000);
     rig.core.SingleAF(true);
     EXPECT_THAT(Score(rig.core, true),
-                ElementsAre((sum << 21) / 50'000'001, (sum << 22) / 5000, (sum << 23) / 5000));
-    EXPECT_EQ(rig.host.rawWindowScores[1], (sum << 28) / 500'001);
+                ElementsAre((sum << 21) / 20'480'001, (sum << 22) / 5000, (sum << 23) / 5000));
+    EXPECT_EQ(rig.host.rawWindowScores[1], (sum << 28) / 1'280'001);
 
     // The choice holds for the scan.
     rig.Finish(2);

@@ -324,20 +324,24 @@ TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
 }
 
 TEST(AdaptiveSearch, UnderAFlashCountsAFaceInOneWayThoughItClipsWhereItIsSharp) {
-    FocusRig rig(adaptive_modes);
-    rig.UseEarlyOut();
-    rig.scene.UseFaceWindow(0);
-    rig.scene.Place({180});
-    rig.scene.Header().afExtensions[2] = 1;
-    rig.MoveTo(100);
-    rig.around = [&](const auto& work) {
-        constexpr u32 quads = FocusScene::window_side * FocusScene::window_side / 4;
-        _AF_Stat_Elem_Esko& face = rig.scene.WindowStats(0);
-        face.sum[AF_STAT_BAYER_Y] = sStatSum::of(100 * quads);
-        face.validCount[6] = quads * (rig.lens <= 130 ? 97 : 95) / 100;
-        work();
-    };
-    EXPECT_NEAR(rig.Search(true), 180, 4);
+    for (const u16 start : {100, 240}) {
+        FocusRig rig(adaptive_modes);
+        rig.UseEarlyOut();
+        rig.core.TensorModeConfigSet({.tensorProfile = true}, {});
+        rig.scene.UseFaceWindow(0);
+        rig.scene.Header().afExtensions[2] = 1;
+        rig.MoveTo(start);
+        rig.around = [&](const auto& work) {
+            constexpr u32 quads = FocusScene::window_side * FocusScene::window_side / 4;
+            constexpr double faint = 0.0016; // a hundredth of the brightness
+            show_everywhere(rig.scene, faint * rig.scene.Sharpness({180}, rig.lens));
+            _AF_Stat_Elem_Esko& face = rig.scene.WindowStats(0);
+            std::ranges::fill(face.sum, sStatSum::of(u64{30000} * quads));
+            face.validCount[6] = quads * (rig.lens <= 130 ? 97 : 95) / 100;
+            work();
+        };
+        EXPECT_NEAR(rig.Search(true), 180, 4) << "from " << start;
+    }
 }
 
 TEST(AdaptiveSearch, ANearThingDoesNotEndTheWayToAFarScene) {
