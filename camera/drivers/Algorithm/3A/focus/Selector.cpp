@@ -120,11 +120,7 @@ u16 end_selection(const Selector& it, u16 position) {
     return it.selection.debug.finalPosition = position;
 }
 
-u16 default_position(const Selector& it) {
-    it.fallback.used = true;
-    const s16 wanted = it.fallback.position;
-    return end_selection(it, limited_position(wanted >= 0 ? wanted : it.params.defaultPosition));
-}
+u16 default_position(const Selector& it) { return end_selection(it, it.DefaultPosition()); }
 
 void show_scores(const Selector& it, std::size_t place, Curve<u64> curve) {
     MatrixFocusDebug& debug = it.selection.debug;
@@ -283,6 +279,11 @@ EarlyOut early_out(const Selector& it, const Places& places, auto curve_of) {
 }
 
 } // namespace
+
+u16 Selector::DefaultPosition() const {
+    fallback.used = true;
+    return limited_position(fallback.position >= 0 ? fallback.position : params.defaultPosition);
+}
 
 u16 Selector::matrixFocusLensPosition() const {
     struct Entry {

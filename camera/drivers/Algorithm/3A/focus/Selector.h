@@ -104,6 +104,8 @@ struct Selector {
     bool tensorFocusEarlyOut() const;
     bool tensorBlurMSharpnessEarlyOut(std::size_t object) const;
 
+    /// Where the master camera's focus lies, if that is told, and else the parameters' default.
+    u16 DefaultPosition() const;
     /// Whether a selector has found a peak that a qualified window backs.
     bool IsBacked(u16 position) const { return is_found(position) && !fallback.used; }
 };

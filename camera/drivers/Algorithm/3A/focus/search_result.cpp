@@ -138,8 +138,7 @@ u16 Search::OrDefault(const Selector& selector, u16 position) {
     const bool tells = !modes_.adaptiveSearch ||
                        (!modes_.blurMMode && (sharpest == 0 || (amid && scores[lowest] == 0)));
     if (tells && scores[lowest] != scores[highest]) return sharpest;
-    core_.settings.fallback.used = true;
-    return limited_position(run_.params.defaultPosition);
+    return selector.DefaultPosition();
 }
 
 } // namespace aaa::focus

@@ -212,6 +212,20 @@ TEST(AdaptiveSearch, WhatReadsZeroHasNoSayInTheDirection) {
         }
 }
 
+TEST(AdaptiveSearch, ThatSeesNothingEndsAtItsMastersPosition) {
+    for (const int predicted : {-1, 0, 150}) {
+        FocusRig rig(adaptive_modes);
+        rig.UseEarlyOut();
+        rig.core.MatrixModeOverrideDefaultPosition(s16(predicted));
+        rig.around = [&](const auto& work) {
+            rig.scene.WindowStats(0) = {};
+            work();
+        };
+        EXPECT_EQ(rig.Search(), predicted < 0 ? 42 : predicted);
+        EXPECT_TRUE(rig.core.MatrixModeUsedOverrideDefaultPosition());
+    }
+}
+
 TEST(AdaptiveSearch, WhatShowsAtASinglePositionIsFoundThere) {
     FocusRig rig(adaptive_modes);
     rig.UseEarlyOut();
