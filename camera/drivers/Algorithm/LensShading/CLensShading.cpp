@@ -81,11 +81,12 @@ void resample(const std::uint16_t* gains, std::size_t pitch, const sLSCChannel& 
     }
 }
 
-/// How much larger than the calibration's picture the sensor's is; 256 is as large.
+/// How much larger than the calibration's picture the sensor's whole one is; 256 is as large. The
+/// lengths are in the array's pixels, and as much is left out behind the picture as before it.
 std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uint32_t calibrated,
                             const char* complaint) {
     if (calibrated >= length) return 256;
-    const std::uint32_t whole = length + 4 * origin;
+    const std::uint32_t whole = length + 2 * origin;
     if (whole % calibrated != 0) CLogger::Print(complaint, whole, calibrated);
     return whole * 256 / calibrated;
 }
@@ -216,15 +217,17 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
     const sLSCChannel& grid = calibration_.channelR;
     const sRectSize picture = {crop.sensorRect.width, crop.sensorRect.height};
     const std::uint64_t scaleX =
-        crop.halfSize ? 128
-                      : magnification(picture.width, crop.cropX, calibration_.lsCalibWidth,
-                                      "CLensShading::GenerateLSProfile ERROR: fullResWidth %d "
-                                      "lsCalibWidth %d not match!\n");
+        crop.halfSize
+            ? 128
+            : magnification(picture.width << crop.binningH, crop.cropX, calibration_.lsCalibWidth,
+                            "CLensShading::GenerateLSProfile ERROR: fullResWidth %d "
+                            "lsCalibWidth %d not match!\n");
     const std::uint64_t scaleY =
-        crop.halfSize ? 128
-                      : magnification(picture.height, crop.cropY, calibration_.lsCalibHeight,
-                                      "CLensShading::GenerateLSProfile ERROR: fullResHeight %d  "
-                                      "lsCalibHeight %d not match!\n");
+        crop.halfSize
+            ? 128
+            : magnification(picture.height << crop.binningV, crop.cropY, calibration_.lsCalibHeight,
+                            "CLensShading::GenerateLSProfile ERROR: fullResHeight %d  "
+                            "lsCalibHeight %d not match!\n");
     const auto interval = [](std::uint64_t scaled, std::uint16_t binning) {
         return std::max(gain16(scaled >> 8), std::uint16_t(1 << binning));
     };
@@ -234,8 +237,8 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
     it.binningH = crop.binningH;
     it.binningV = crop.binningV;
     it.cropSize = scaled ? picture : crop.cropSize;
-    it.cropX = scaled ? 0 : gain16(crop.cropX * scaleX >> 8);
-    it.cropY = scaled ? 0 : gain16(crop.cropY * scaleY >> 8);
+    it.cropX = scaled ? 0 : gain16(crop.cropX);
+    it.cropY = scaled ? 0 : gain16(crop.cropY);
     it.intervalX =
         interval(scaleX * (scaled ? ScaledAxis::across(crop, grid).interval : grid.gridIntervalX),
                  it.binningH);

@@ -4,6 +4,7 @@
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -72,6 +73,7 @@ TEST_F(Shading, EveryGeometryComesOutFlat) {
     sLSParamsCropped video = whole_sensor(1), halved = whole_sensor();
     video.cropY = 378;
     video.cropSize.height = 2268;
+    video.sensorRect.height = video.rawSize.height = 1134;
     halved.halfGrid = 1;
     const struct {
         sLSParamsCropped crop;
@@ -105,6 +107,26 @@ TEST_F(Shading, EveryGeometryComesOutFlat) {
             EXPECT_EQ(applied(still.config, LS_PLANE_R, 50, 60),
                       applied(config, LS_PLANE_R, 50, 60));
         }
+}
+
+TEST_F(Shading, AGridThatWasMeasuredOnABinnedPictureFitsEachMode) {
+    sLSParamsCropped video = whole_sensor(), binned = whole_sensor(1);
+    video.cropY = 378;
+    video.cropSize.height = video.sensorRect.height = video.rawSize.height = 2268;
+    const auto small = calibration();
+    small->lsCalibWidth /= 2, small->lsCalibHeight /= 2;
+    for (sLSCChannel* const grid :
+         {&small->channelGR, &small->channelGB, &small->channelR, &small->channelB})
+        grid->gridIntervalX /= 2, grid->gridIntervalY /= 2;
+    for (const sLSParamsCropped& crop : {whole_sensor(), video, binned}) {
+        ASSERT_TRUE(shader->SetCalibration(*calibration()) && shader->SetCrop(crop));
+        const uLensShadingConfiguration large = make();
+        ASSERT_TRUE(shader->SetCalibration(*small));
+        const uLensShadingConfiguration& it = make();
+        EXPECT_THAT(
+            (std::array{it.intervalX, it.intervalY, it.offsetX, it.offsetY}),
+            testing::ElementsAre(large.intervalX, large.intervalY, large.offsetX, large.offsetY));
+    }
 }
 
 TEST_F(Shading, StrengthLeavesLightOutButKeepsTheColours) {
