@@ -200,6 +200,20 @@ TEST_F(WholePair, WhoeverRestsLeavesItsRolesToTheOther) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(WholePair, ACameraThatLeadsAsItWakesHasTheWhiteOfTheLightThatIsOnByThen) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(it.pass(30) && camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}));
+    system.board.scene().light.kelvin = 3000;
+    ASSERT_TRUE(it.cameras[wide].stream.wait_for_pictures(80));
+    const Shot before = previews(wide).back();
+    previews(tele).clear();
+    ASSERT_TRUE(it.lead_with(tele) && camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0}) &&
+                it.pass(8));
+    for (const Shot& shot : previews(tele))
+        expect_alike(shot, before);
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, APhotographOfBothComesThoughOneRestsBehindItOrIsSilent) {
     it.history = 2;
     ASSERT_NO_FATAL_FAILURE(begin(3));

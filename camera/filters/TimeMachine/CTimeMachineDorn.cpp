@@ -52,7 +52,8 @@ void CTimeMachineDorn::CmdAwake(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
     if (!descr->bSuspendQueue) descr->msgQueue.Flush();
-    chDescrDorn[head.channel].bStreaming = true;
+    ChTimeMachineDornDescr& own = chDescrDorn[head.channel];
+    own.bStreaming = own.awaitsMatch = true;
 }
 
 /// Only those that can be partners: one outside the group never has a frame for it.
@@ -133,10 +134,13 @@ void CTimeMachineDorn::CmdPairingRead(const Head& head, u32 id, u32& value) {
 
 void CTimeMachineDorn::CmdMSControlEnable(const Head&, u32 channelMask) {
     if (std::has_single_bit(channelMask)) channelMask = 0; // its history is its own
-    if (std::exchange(syncGroup_, channelMask) != channelMask) PairingEnd();
-    for (const Descr& descr : chDescr)
-        if (InSyncGroup(descr.ch))
-            PELLUM_MESSAGE(debugLevel_, "TM: ch %zu in sync group", descr.ch);
+    const u32 before = std::exchange(syncGroup_, channelMask);
+    if (before != channelMask) PairingEnd();
+    for (const Descr& descr : chDescr) {
+        if (!InSyncGroup(descr.ch)) continue;
+        chDescrDorn[descr.ch].awaitsMatch |= !(before >> descr.ch & 1);
+        PELLUM_MESSAGE(debugLevel_, "TM: ch %zu in sync group", descr.ch);
+    }
 }
 
 void CTimeMachineDorn::CmdSuspendAll(const Head& head, u16 on) {

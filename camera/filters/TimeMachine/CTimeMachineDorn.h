@@ -46,7 +46,7 @@ class CTimeMachineDorn final : public CTimeMachine {
         bool bStreaming = false;
         sSlaveCameraAWBParam slaveAwbMatch = usualMatch; ///< the last that a master has made for it
         bool matchIsOfFlash = false;
-        bool awaitsMatch = false; ///< it has been a master since
+        bool awaitsMatch = false; ///< it has led, rested or been on its own since
         bool bMeasures = true;    ///< for the others, too
         u32 measuresSince = 0;    ///< by its frames' numbers
     };
