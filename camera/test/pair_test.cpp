@@ -600,6 +600,29 @@ TEST_F(PairWithTwoSmallExposures, ABurstHasBothOfEachCamera) {
     EXPECT_TRUE(it.stop());
 }
 
+/// In step, one camera may keep more frames than it has raw buffers by itself.
+TEST_F(PairWithTwoSmallExposures, AHistoryOfTwelveHasTheShortExposureOfEach) {
+    constexpr std::uint16_t depth = 12, asked = 4;
+    it.cameras[wide].stream.still_blocks = 16;
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    for (const std::uint16_t ch : {wide, tele})
+        ASSERT_TRUE(it.cameras[ch].stream.configure(ch == wide ? 6 : 7, 424, 240) &&
+                    it.cameras[ch].stream.set_output(chip::PreviewStream::still, 424, 240) &&
+                    camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = 1}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+        wide, {.depth = depth, .frameSelectionType = 2}));
+    ASSERT_TRUE(it.lead_with(wide) && it.cameras[wide].stream.start(8) &&
+                it.cameras[tele].stream.start(8) && it.pass(40));
+    sCIspCmdChTimeMachineCaptureNow order = {.retain = 0, .frames = asked, .type = 1};
+    for (std::uint8_t i = 0; i < asked; ++i)
+        order.entries[i] = {static_cast<std::uint8_t>(depth - asked + i), CISP_CAPTURE_FRAME_SIFR};
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(wide, order) && it.pass(16));
+    EXPECT_FALSE(it.cameras[wide].stills.empty());
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("sifr is off")));
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, AFocusForBothIsTheTeleCamerasTooWhenThatLeads) {
     constexpr std::uint32_t correct_and_collect = 0x7E, phase_logging = 0x783, requests = 0x40;
     constexpr std::uint32_t continuous_focus = 0x701;

@@ -12,7 +12,9 @@
 CImageCaptureFiske::CImageCaptureFiske(const char* name, CObject* parent, int priority,
                                        std::size_t channel, bool run)
     : CImageCaptureAbrin(name, parent, priority, channel) {
-    constexpr std::size_t proxies = 12, none[] = {0};
+    // One for each raw frame: in step, a camera may keep some in the buffers of all three.
+    constexpr std::size_t proxies = 3 * 12;
+    constexpr std::size_t none[] = {0};
     CommonInitialization();
     proxyPool = pellum::create<CBufferPoolProxy>("proxyPool != 0", "RawProxy", this, proxies, 1,
                                                  none, none, none);
