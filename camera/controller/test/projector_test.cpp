@@ -263,6 +263,14 @@ TEST_F(ObedientProjector, LightsAnIdentificationThoughExposureComesLater) {
     EXPECT_GT(pulses_in(a_while), 0u);
 }
 
+TEST_F(ObedientProjector, LightsAnIdentificationsFirstFramesAtSeventyASecondToo) {
+    constexpr std::uint32_t at_70 = 1;
+    constexpr unsigned before_its_rest = 100; // milliseconds
+    ASSERT_TRUE(depth.stop() && tell<CISP_CMD_CH_CAMERA_CONFIG_SELECT>({.configuration = at_70}) &&
+                tell<CISP_CMD_CH_KVZ_START>() && start());
+    EXPECT_GT(pulses_in(before_its_rest), 3u);
+}
+
 TEST_F(ObedientProjector, LightsAnIdentificationBehindACancelThatExposureMissed) {
     constexpr unsigned a_while = 300; // milliseconds
     ASSERT_TRUE(depth.light({flood, dark}));

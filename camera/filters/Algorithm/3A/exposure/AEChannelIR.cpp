@@ -83,13 +83,14 @@ void AEChannelIR::HostsFrameSizeRestore() {
 }
 
 void AEChannelIR::CaptureStartInit(u32 exposure) {
-    constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
+    // Until the first result, floods that are less than 16.5 ms apart would be refused.
+    constexpr u32 fastest = 256'000'000 / 16'500, sharedRate = 20 << 8, coachingUs = 2940;
     HostsFrameSizeRestore();
     if (KVZState() == kvz::OFF) return;
     CAEAFEIR& core = Infrared();
     sAEControlParam limits = {};
     core.GetControlParam(limits);
-    u32 rate = core.VsizeToFrameRate(limits.virtFrmHeight);
+    u32 rate = std::min(core.VsizeToFrameRate(limits.virtFrmHeight), fastest);
     if (shares_time_with_proximity()) {
         const u32 lines = core.FrameRateToVsize(rate = sharedRate);
         core.SetVirtualFrameSize(limits.virtFrmWidth, lines,
