@@ -68,19 +68,25 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
         // A blank wall changes by chance, and has no say beside what doesn't.
         Probe::Votes clear, faint;
         for (std::size_t place = 0; place < places; ++place) {
+            const auto tile = [&](std::size_t position, std::size_t measure) {
+                const Detail& row = history.probe.detail[position];
+                return place < others ? row.blur[BLURM_DEFAULT].tiles[measure][place]
+                                      : row.blur[followed].tiles[measure][place - others];
+            };
             const auto score = [&](std::size_t position) {
                 const Detail& row = history.probe.detail[position];
-                if (!blur) return double(row.windows[band_pass[series]][place]);
-                return place < others ? row.blur[BLURM_DEFAULT].tiles[series][place]
-                                      : row.blur[followed].tiles[series][place - others];
+                return blur ? tile(position, series)
+                            : double(row.windows[band_pass[series]][place]);
             };
             probe.slopes[series][place] =
                 Bend::through(score(0), score(1), score(2), step, step).slope;
             if (only && place != *only) continue;
             // A white sky reads 0 wherever the lens stands, as does what the filters leave out.
             const double first = score(0), last = score(2);
-            Probe::Votes& votes =
-                std::abs(last - first) > noise * std::max(first, last) ? clear : faint;
+            // In a tile without an edge, sharpness is nothing but noise.
+            const bool shows = blur ? tile(0, blurExtent) < 1 || tile(2, blurExtent) < 1
+                                    : std::abs(last - first) > noise * std::max(first, last);
+            Probe::Votes& votes = shows ? clear : faint;
             (first == 0 && last == 0 ? votes.abstained
              : last < first          ? votes.against
                                      : votes.in_favour) += settings.jitterWinWeight[series][place];

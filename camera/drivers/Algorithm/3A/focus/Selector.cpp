@@ -362,6 +362,8 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
         all[tile] =
             judge(*this, tile, series_count, {0, series_count - 1}, true,
                   selection.debug.blurQuality, [&](std::size_t series) { return curves[series]; });
+        // A blank tile's sharpness is noise, but it never has an edge.
+        all[tile].varies = has_contrast(curves[series_count - 1], 0);
         if (!checks_spread) continue;
         for (const Curve<double>& curve : curves)
             every_peak.add(PeakPredictGauss(curve, scan.positions));
