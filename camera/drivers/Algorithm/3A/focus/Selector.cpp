@@ -32,7 +32,8 @@ template <typename T>
 bool has_contrast(Curve<T> curve, u16 percent) {
     if (curve.size() < 2) return false;
     T lowest = curve[0], highest = lowest;
-    for (std::size_t i = 1; i < curve.size(); ++i) {
+#pragma GCC unroll 8
+    for (std::size_t i = 1, size = curve.size(); i < size; ++i) {
         lowest = std::min(lowest, curve[i]);
         highest = std::max(highest, curve[i]);
     }
