@@ -141,6 +141,7 @@ void continuous_changed(State& it) {
 }
 
 void CmdContinuousFocusEnable(State& it, bool enable, u8 mode) {
+    if (enable && !it.wishes.continuous) it.hint.ReviewLastSearch();
     it.wishes.continuousRequested = it.wishes.continuous = enable;
     it.stream.continuousMode = mode <= AF_CONTINUOUS_PEAK_TRACKING ? mode : 0;
     continuous_changed(it);

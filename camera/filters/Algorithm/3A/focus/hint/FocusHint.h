@@ -91,6 +91,12 @@ class FocusHint {
     /// A turn during the last search, or a face that it has missed, has been told, and counts no
     /// more: there may never be another search.
     void AcceptLastSearch() { accepted_ = scan.start; }
+    /// Now there may be one. What has been accepted counts again, with the next reference.
+    void ReviewLastSearch() {
+        if (!IsAccepted()) return;
+        accepted_.reset();
+        watch = {};
+    }
 
     HintTuning tuning;
     Motion motion;

@@ -1534,6 +1534,27 @@ TEST_F(FocusFilter, APreviewedCameraThatCannotSearchLeavesItsPartnerInPeace) {
     });
 }
 
+/// The search may have found a place for what the camera no longer sees.
+TEST_F(FocusFilter, ContinuousFocusRepeatsASearchAmidWhichTheCameraHasTurned) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        make_pair(it, {});
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+        it.write(0x746, 1);
+        it.filter->OneShot(0, true);
+        it.pass();
+        for (float angle = 0; it.wide.busy(); angle += 0.015f) {
+            it.down = {std::sin(angle), 0, -std::cos(angle)};
+            it.pass();
+        }
+        it.pass(60);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        EXPECT_NE(it.frames_to_start(), 0u);
+        it.finish();
+        EXPECT_EQ(it.frames_to_start(), 0u);
+    });
+}
+
 TEST_F(FocusFilter, APartnersSearchIsNoReasonForOneWherePhaseDetectionLeads) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
