@@ -73,6 +73,11 @@ class CSystemConfigurator : public CBoardServices {
     }
 
     // --- the performance manager; bandwidths in MB/s ---
+    /// False unless it can be told by these registers.
+    virtual bool IsPMPControl(const sCIspPMPControlDescriptor& control) {
+        return control.valueRegister != 0 && control.triggerRegister != 0 &&
+               control.triggerBit < 32;
+    }
     /// From now on it is told what the camera needs.
     virtual void PMPControlSetup(const sCIspPMPControlDescriptor& clock,
                                  const sCIspPMPControlDescriptor& bandwidth);

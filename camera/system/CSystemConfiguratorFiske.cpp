@@ -15,6 +15,7 @@
 #include "camera/system/boards.h"
 #include "camera/system/progress.h"
 #include "pellum/check.h"
+#include "pellum/hardware/CMMU.h"
 #include "pellum/make.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/objects/CRoot.h"
@@ -40,6 +41,12 @@ constexpr std::uint64_t ISP_PIPELINE_CLOCK_VMIN = 300'000'000, ISP_PIPELINE_CLOC
 /// for devices at the top of the first 4 GiB.
 std::uintptr_t in_device_window(std::uint64_t address) {
     return static_cast<std::uint32_t>(address) | 0xF0000000;
+}
+
+bool is_register(std::uint64_t address) {
+    constexpr std::size_t size = sizeof(std::uint32_t);
+    const std::uintptr_t place = in_device_window(address);
+    return place % size == 0 && CMMU::MapDevice(place, size) == place;
 }
 
 void request(const sCIspPMPControlDescriptor& control, std::uint32_t value) {
@@ -91,6 +98,11 @@ CSystemConfiguratorFiske::~CSystemConfiguratorFiske() {
 }
 
 // --- the performance manager --------------------------------------------------------------------
+
+bool CSystemConfiguratorFiske::IsPMPControl(const sCIspPMPControlDescriptor& control) {
+    return CSystemConfigurator::IsPMPControl(control) && is_register(control.valueRegister) &&
+           is_register(control.triggerRegister);
+}
 
 void CSystemConfiguratorFiske::PMPFrequencyRequest(eISPClock level) {
     if (!pmpEnabled_) return;

@@ -22,6 +22,7 @@ class CSystemConfiguratorFiske : public CSystemConfigurator {
     std::uint32_t MaxSinglePipeFESOutputHeightGet() override { return 3176; }
     CDebugUtility* GetDebugUtility() override { return debugUtility_; }
 
+    bool IsPMPControl(const sCIspPMPControlDescriptor& control) override;
     // The performance manager hears only of changes.
     void PMPBandWidthRequest(std::uint32_t read, std::uint32_t write) override;
     void PMPFrequencyRequest(eISPClock level) override;

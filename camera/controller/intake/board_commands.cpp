@@ -64,10 +64,7 @@ int performance_manager_set(BoardCall& call, const sCIspCmdPmpCtrlSet& record) {
                           wide(clock.valueRegister), wide(clock.triggerRegister), clock.triggerBit,
                           wide(bandwidth.valueRegister), wide(bandwidth.triggerRegister),
                           bandwidth.triggerBit);
-    const auto is_usable = [](const sCIspPMPControlDescriptor& it) {
-        return it.valueRegister != 0 && it.triggerRegister != 0 && it.triggerBit < 32;
-    };
-    if (!is_usable(clock) || !is_usable(bandwidth)) return -1;
+    if (!call.board.IsPMPControl(clock) || !call.board.IsPMPControl(bandwidth)) return -1;
     call.board.PMPControlSetup(clock, bandwidth);
     return 0;
 }

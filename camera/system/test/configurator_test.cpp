@@ -158,6 +158,18 @@ TEST_F(PoweredBoard, ThePerformanceManagerHearsOfEachChangeOnce) {
     });
 }
 
+TEST_F(PoweredBoard, ThePerformanceManagerHasRegistersThatAreThere) {
+    powered([](Configurator& system) {
+        constexpr std::uint64_t its = 0x23B700000, odd = its + 2, memory = 0x1000;
+        EXPECT_TRUE(system.IsPMPControl({its, its + 4, 31}));
+        for (const std::uint64_t wrong : {std::uint64_t{}, odd, memory}) {
+            EXPECT_FALSE(system.IsPMPControl({wrong, its, 0})) << wrong;
+            EXPECT_FALSE(system.IsPMPControl({its, wrong, 0})) << wrong;
+        }
+        EXPECT_FALSE(system.IsPMPControl({its, its, 32}));
+    });
+}
+
 // --- the engine ---------------------------------------------------------------------------------
 
 /// One of the hardware's banks, which notes the progress code when a section is written.
