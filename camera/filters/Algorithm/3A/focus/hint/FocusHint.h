@@ -91,11 +91,12 @@ class FocusHint {
     /// A turn during the last search, or a face that it has missed, has been told, and counts no
     /// more: there may never be another search.
     void AcceptLastSearch() { accepted_ = scan.start; }
-    /// Now there may be one. What has been accepted counts again, with the next reference.
+    /// Now there may be one, so that counts again.
     void ReviewLastSearch() {
         if (!IsAccepted()) return;
         accepted_.reset();
-        watch = {};
+        // A turn is judged with the reference. Otherwise that may just tell of a new scene.
+        if (watch.scanAngle > tuning.scanAngleLimit) watch = {};
     }
 
     HintTuning tuning;
