@@ -25,7 +25,9 @@ struct HostPictures : WholeCamera {
     Request shifted(std::uint16_t session,
                     std::optional<sCIspGeneralProcessParamImage> image = {}) {
         const gp::Warp warp = gp::Warp().add(all, all, gp::shift(8, 0));
-        return jobs.request(session, in, gp::parameter_block({.image = image, .warp = warp}), out);
+        const sCIspGeneralProcessParamSensor none = {}; // which a warp has no use for
+        return jobs.request(
+            session, in, gp::parameter_block({.sensor = none, .image = image, .warp = warp}), out);
     }
     /// Many tiles make a strip last longer than the host takes to send the others.
     Request slow(std::uint16_t session) {
