@@ -337,7 +337,7 @@ u16 Selector::tensorFocusLensPositionAFTiles(std::size_t grid) const {
         [&](std::size_t filter, std::size_t tile) { return scan.tile(grid, filter, tile); });
 }
 
-u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
+u16 Selector::tensorFocusLensPositionBlurM(std::size_t object, bool beside) const {
     constexpr std::size_t series_count = 3;
     constexpr float widest_spread = 50;
     const std::size_t tiles = frame.blurObjects[object].tiles;
@@ -374,6 +374,8 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
     rank(*this, places, verdicts);
     fallback.used = true;
     const u16 position = poll(*this, places, verdicts, params.selectPercent);
+    if (beside && std::ranges::none_of(verdicts, &Verdict<double>::varies))
+        return end_selection(*this, 0);
     if (!checks_spread) return end_selection(*this, position);
     const bool agree = every_peak.spread() <= widest_spread;
     return end_selection(*this, agree ? every_peak.percentile(params.selectPercent) : 0);

@@ -367,7 +367,7 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
 u16 Tracking::PredictByBlur(const Selector& selector) const {
     const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
     if (run_.blurObjectId != BLURM_FD) return peak;
-    return half_way(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
+    return half_way(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(peak)));
 }
 
 void Tracking::HeadFor(u16 target, ePeakTrackingAFState state) {

@@ -119,7 +119,8 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
     const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
     if (run_.blurObjectId == BLURM_DEFAULT) return followed;
-    return half_way(followed, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
+    return half_way(followed,
+                    selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(followed)));
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No

@@ -610,23 +610,26 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
 TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {
     std::minstd_rand random;
     for (const bool tracks : {false, true})
-        for (u16 start = 5; start < 255; start += 30) {
-            FocusRig rig(blur_search);
-            rig.scene.UseBlurObject(BLURM_DEFAULT);
-            rig.scene.Place({110});
-            rig.MoveTo(start);
-            rig.around = [&](const auto& work) {
-                for (sBlurMTileScores& tile : std::span(rig.scene.blur.tiles).subspan(3)) {
-                    const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
-                    tile.sharpnessL1[BLURM_DEFAULT] = 0.65f * noise();
-                    tile.sharpnessL2[BLURM_DEFAULT] = 0.53f * noise();
-                    tile.blurConf[BLURM_DEFAULT] = 0;
-                    tile.blurExtent[BLURM_DEFAULT] = 1;
-                }
-                work();
-            };
-            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8) << tracks << " from " << start;
-        }
+        for (const std::size_t shown : {0, 3}) // in the middle, or only a face beside that
+            for (u16 start = 5; start < 255; start += 30) {
+                FocusRig rig(blur_search);
+                rig.scene.UseBlurObject(BLURM_DEFAULT);
+                if (shown == 0) rig.scene.UseBlurObject(BLURM_FD);
+                rig.scene.Place({110});
+                rig.MoveTo(start);
+                rig.around = [&](const auto& work) {
+                    for (sBlurMTileScores& tile : std::span(rig.scene.blur.tiles).subspan(shown)) {
+                        const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
+                        tile.sharpnessL1[BLURM_DEFAULT] = 0.65f * noise();
+                        tile.sharpnessL2[BLURM_DEFAULT] = 0.53f * noise();
+                        tile.blurConf[BLURM_DEFAULT] = 0;
+                        tile.blurExtent[BLURM_DEFAULT] = 1;
+                    }
+                    work();
+                };
+                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8)
+                    << tracks << ' ' << shown << " from " << start;
+            }
 }
 
 TEST(BlurSearch, HasAWholeCurveThoughAFaceComesOrGoes) {
