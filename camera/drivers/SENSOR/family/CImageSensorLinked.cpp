@@ -288,6 +288,7 @@ constexpr std::array<imx::Write, 6> pn31_writes(bool on) {
 
 int CImageSensorLinked::TestPatternSet(unsigned int index, bool enable) {
     PELLUM_CHECK_TEXT(PRE, "index < numTestPatterns", index < numTestPatterns_);
+    if (IsSimulated()) return 0; // there is no link that would have to settle
     if (!enable) {
         const int result = Send({imx::test_pattern(0)});
         if (testPattern_ < pn31) return result;

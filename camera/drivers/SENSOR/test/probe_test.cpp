@@ -103,6 +103,13 @@ TEST_F(SensorProbe, FakeSensorsRunWithoutAChip) {
             EXPECT_EQ(sensor->IDGet(), data.sensorId);
             EXPECT_EQ(sensor->ConfigSet(1), 0);
             sensor->ReadOutSizeSet(true, 0, 0, 100, 1099, false);
+            if (data.sensorId != 0x303) continue;
+            // Its link has no pattern to wait for, and the lasers' camera may have the same task.
+            ASSERT_EQ(sensor->StreamingStart(), 0);
+            const std::uint64_t before = board.clock().now();
+            for (const unsigned pattern : {6, 7, 0})
+                sensor->TestPatternSet(pattern, pattern != 0);
+            EXPECT_LT(board.clock().now() - before, 24'000u);
         }
         sensor = std::make_unique<CImageSensorDummy>("DummySensor", nullptr);
         EXPECT_EQ(sensor->ConfigGet(0)->width, 672);
