@@ -628,6 +628,20 @@ TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewAndExposedAsThoseOfOne) {
     EXPECT_TRUE(it.stream.stop());
 }
 
+TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewWithoutLocalTonesToo) {
+    constexpr std::uint32_t two_exposures = 4;
+    chip::PreviewStream& stream = it.stream;
+    system.board.scene().surfaces = chip::subjects::grey_card();
+    system.board.scene().light.lux = 1000;
+    ASSERT_TRUE(camera.start(1 << wide) && stream.configure(two_exposures, 528, 378) &&
+                stream.set_output(stream.still, 528, 378) && stream.start() &&
+                stream.wait_for_pictures(20));
+    const unsigned preview = it.shots.back().luma;
+    ASSERT_TRUE(stream.take_still());
+    EXPECT_NEAR(it.stills().back().luma, preview, 3);
+    EXPECT_TRUE(stream.stop());
+}
+
 /// The history has frames whose previews were made before.
 TEST_F(StillsOfTwoExposures, RecoverHighlightsAlsoWherePreviewsDont) {
     constexpr std::uint32_t two_exposures = 5;
