@@ -53,7 +53,7 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     // Time stamps are rounded and jitter, and the measured rate with them.
     if (std::round(clock.Rate()) <= baseRate ||
         (info.frameNumber != 0 && clock.AverageDuration(info.timescale) <= 0)) {
-        framesSinceBase = 0;
+        framesSinceBase = 1; // this one is kept
         return false;
     }
 
@@ -61,10 +61,10 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     const float framesPassed = clock.Rate() * clock.Duration() / static_cast<float>(info.timescale);
     const float framesPerBase = clock.Rate() / baseRate;
     const bool isKey = info.frameType == FRAME_TYPE_IDR || info.frameType == FRAME_TYPE_I;
+    // Half a frame is left for what the stamps' errors add up to.
+    const bool isDue = session.baseFrameRate != 1 && framesSinceBase + 0.5f >= framesPerBase;
     // With low delay all frames but a few are B frames, and count like P frames.
-    const bool mayBeDropped =
-        (isB && !session.lowDelay) ||
-        (!isKey && (session.baseFrameRate == 1 || framesSinceBase < framesPerBase));
+    const bool mayBeDropped = (isB && !session.lowDelay) || (!isKey && !isDue);
     if (mayBeDropped)
         framesSinceBase += framesPassed;
     else if (info.frameNumber == 0)

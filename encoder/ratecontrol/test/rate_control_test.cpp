@@ -618,17 +618,27 @@ TEST(RateControl, ReferencePatterns) {
 
 /// Half of the frames may be dropped at twice the base rate, and whoever asks gets the same answer.
 TEST(RateControl, FramesBeyondTheBaseRateAreNotReferences) {
-    for (const auto& [baseRate, lowDelay, expected] :
-         {std::tuple{30u, false, 300}, {30u, true, 300}, {60u, false, 0}, {0u, false, 0}}) {
-        SCOPED_TRACE(testing::Message() << baseRate << (lowDelay ? ", low delay" : ""));
+    constexpr std::int32_t fine = 1'000'000, coarse = 1000; // ticks a second
+    for (const auto& [baseRate, lowDelay, timescale, expected] : {std::tuple{30u, false, fine, 300},
+                                                                  {30u, true, fine, 300},
+                                                                  {30u, false, coarse, 300},
+                                                                  {60u, false, fine, 0},
+                                                                  {60u, false, coarse, 0},
+                                                                  {0u, false, fine, 0}}) {
+        SCOPED_TRACE(testing::Message()
+                     << baseRate << (lowDelay ? ", low delay, " : ", ") << timescale);
         sCRCInitParams params = CodedStream::Session(oneMegabit);
         params.frameRate = 60;
         params.baseFrameRate = baseRate;
         params.lowDelay = lowDelay;
         CodedStream stream(params);
-        // In microseconds, so a little too short or too long.
-        stream.timescale = [](std::uint32_t) { return 1'000'000; };
-        stream.pts = [](std::uint32_t number) -> std::uint64_t { return number * 50'000ull / 3; };
+        static std::int32_t ticks;
+        ticks = timescale;
+        // Whole ones, so frames are a little too short or too long.
+        stream.timescale = [](std::uint32_t) { return ticks; };
+        stream.pts = [](std::uint32_t number) -> std::uint64_t {
+            return static_cast<std::uint64_t>(ticks) * number / 60;
+        };
         std::int32_t flag = 0;
         std::uint32_t nonReferences = 0;
         for (std::uint32_t number = 0; number < 600; ++number) {
