@@ -214,6 +214,26 @@ TEST_F(WholePair, ACameraThatLeadsAsItWakesHasTheWhiteOfTheLightThatIsOnByThen) 
     EXPECT_TRUE(it.stop());
 }
 
+/// With statistics from memory, only the history matches its frames, and the first has no partner.
+TEST_F(WholePair, AFollowerThatWakesHasTheWhiteOfTheLightThatIsOnByThen) {
+    it.before_start = [this](std::uint16_t ch) {
+        constexpr std::uint16_t from_memory = 3;
+        chip::PreviewStream& stream = it.cameras[ch].stream;
+        return camera.ask<CISP_CMD_CH_DSC_STREAMING_MODE_SET>(ch, {.value = from_memory}) &&
+               stream.configure(binned, 528, 378) && stream.set_output(stream.still, 528, 378);
+    };
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 1}));
+    system.board.scene().light.kelvin = 3000;
+    ASSERT_TRUE(it.pass(80));
+    previews(tele).clear();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_STANDBY>(tele, {.enter = 0}) && it.pass(8));
+    EXPECT_FALSE(previews(tele).empty());
+    for (const Shot& shot : previews(tele))
+        expect_alike(shot, previews(wide).back());
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, APhotographOfBothComesThoughOneRestsBehindItOrIsSilent) {
     it.history = 2;
     ASSERT_NO_FATAL_FAILURE(begin(3));

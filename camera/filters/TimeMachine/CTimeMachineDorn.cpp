@@ -52,8 +52,7 @@ void CTimeMachineDorn::CmdAwake(const Head& head) {
     Descr* const descr = DescrOf(head);
     if (descr == nullptr) return;
     if (!descr->bSuspendQueue) descr->msgQueue.Flush();
-    ChTimeMachineDornDescr& own = chDescrDorn[head.channel];
-    own.bStreaming = own.awaitsMatch = true;
+    chDescrDorn[head.channel].bStreaming = true;
 }
 
 /// Only those that can be partners: one outside the group never has a frame for it.

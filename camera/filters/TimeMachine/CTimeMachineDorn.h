@@ -46,7 +46,7 @@ class CTimeMachineDorn final : public CTimeMachine {
         bool bStreaming = false;
         sSlaveCameraAWBParam slaveAwbMatch = usualMatch; ///< the last that a master has made for it
         bool matchIsOfFlash = false;
-        bool awaitsMatch = false; ///< it has led, rested or been on its own since
+        bool awaitsMatch = false; ///< it has led or been on its own since
         bool bMeasures = true;    ///< for the others, too
         u32 measuresSince = 0;    ///< by its frames' numbers
     };
@@ -99,6 +99,7 @@ class CTimeMachineDorn final : public CTimeMachine {
     void SendInOrder(u32 frameType, bool secondPass);
     void SendOneFrInSyncGroup(Group::Member& member, u32 frameType);
     bool HasOwnWhite(std::size_t ch, const sMetaData& meta) const;
+    void MatchesTake(std::size_t master, const sAWBMetaData& awb);
     void SlaveAWBProcess(std::size_t ch, sMetaData& meta);
     HostBlock BlockOf(const Group::Member& member) const;
 

@@ -75,6 +75,7 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
         if (input != nullptr && ch <= TELE_CAM_CH)
             input->syncTag = std::bit_cast<u32>(meta.syncTag);
     }
+    if (HasOwnWhite(ch, meta)) MatchesTake(ch, meta.awb);
     if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
     chDescr[ch].bUnmeasured = false;
     FrameProcess(chDescr[ch], in, hadPartners);
@@ -148,16 +149,11 @@ void CTimeMachineDorn::MembersDescribe() {
         return it.meta->masterCam && it.meta->format.path == STREAMING_MODE_SIF_DMA;
     });
 
+    if (measured != group_.Members().end()) MatchesTake(measured->ch, measured->meta->awb);
     for (const Group::Member& member : group_.Members()) {
         chDescr[member.ch].bUnmeasured = unmeasured;
         if (member.ch <= TELE_CAM_CH)
             chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
-        if (measured != group_.Members().end() && &member != &*measured &&
-            measured->meta->awb.slaves[member.ch].valid) {
-            chDescrDorn[member.ch].slaveAwbMatch = measured->meta->awb.slaves[member.ch];
-            chDescrDorn[member.ch].matchIsOfFlash = measured->meta->awb.flashUpdate;
-            chDescrDorn[member.ch].awaitsMatch = false;
-        }
         if (member.ch <= TELE_CAM_CH) SlaveAWBProcess(member.ch, *member.meta);
         FramePrepare(chDescr[member.ch], chDescrDorn[member.ch].waiting);
     }
@@ -329,6 +325,17 @@ void CTimeMachineDorn::SendOneFrInSyncGroup(Group::Member& member, u32 frameType
 /// White balance has seen one of the camera's frames since that measures for all.
 bool CTimeMachineDorn::HasOwnWhite(std::size_t ch, const sMetaData& meta) const {
     return meta.masterCam && meta.awb.frameCount >= chDescrDorn[ch].measuresSince;
+}
+
+/// What a master has worked out for the others, also for one that rests: it may lead or follow as
+/// it wakes, and its first frame has no partner.
+void CTimeMachineDorn::MatchesTake(std::size_t master, const sAWBMetaData& awb) {
+    for (std::size_t ch = 0; ch < chDescrDorn.size(); ++ch) {
+        if (ch == master || !InSyncGroup(ch) || !awb.slaves[ch].valid) continue;
+        chDescrDorn[ch].slaveAwbMatch = awb.slaves[ch];
+        chDescrDorn[ch].matchIsOfFlash = awb.flashUpdate;
+        chDescrDorn[ch].awaitsMatch = false;
+    }
 }
 
 /// A camera that has just become the master keeps the match until its own white balance has seen

@@ -544,24 +544,27 @@ TEST_F(Pairing, APreviewGetsTheColoursOfTheCameraThatMeasuresForBoth) {
     });
 }
 
-TEST_F(Pairing, AMatchEndsWithTheRestOrTheGroupOfTheCameraThatItWasMadeFor) {
-    const std::function<void()> partings[] = {
-        [&] { tm->FlushMasterSlaveSyncFrames(1), tm->Awake(1); },
-        [&] { tm->MSControlEnable(0), tm->MSControlEnable(0b11); },
+TEST_F(Pairing, ACameraThatComesBackHasTheColoursOfThePresentLight) {
+    const auto matched = [](std::uint32_t red) {
+        return [=](sMetaData& meta) {
+            meta.awb.frameCount = meta.frameCount;
+            meta.awb.slaves[1].valid = 1;
+            meta.awb.slaves[1].colors.combo[0] = red;
+        };
     };
     paired([&] {
-        for (const auto& part : partings) {
-            arrive("W1 t1", [](sMetaData& meta) {
-                meta.awb.frameCount = meta.frameCount;
-                meta.awb.slaves[1].valid = 1;
-                meta.awb.slaves[1].colors.combo[0] = 500;
-            });
-            EXPECT_EQ(sent().back().meta.wbGains[0], 500);
-            part();
-            // Its own white balance sees none before this one, whose colours are fresh.
-            arrive("w2 T2", [](sMetaData& meta) { meta.wbGains[0] = 700; });
-            EXPECT_EQ(sent().front().meta.wbGains[0], 700);
-        }
+        arrive("W1 t1", matched(500));
+        EXPECT_EQ(sent().back().meta.wbGains[0], 500);
+        tm->FlushMasterSlaveSyncFrames(1);
+        arrive("W2!", matched(600)), left();
+        tm->Awake(1);
+        arrive("t3!");
+        EXPECT_EQ(sent().back().meta.wbGains[0], 600) << "its master has gone on matching it";
+
+        tm->MSControlEnable(0), tm->MSControlEnable(0b11);
+        // Its own white balance sees none before this one, whose colours are fresh.
+        arrive("w4 T4", [](sMetaData& meta) { meta.wbGains[0] = 700; });
+        EXPECT_EQ(sent().front().meta.wbGains[0], 700);
     });
 }
 
