@@ -2,9 +2,11 @@
 
 #include "arch/saturate.h"
 
-void FrameClock::Start(float expectedRate) {
+#include <algorithm>
+
+void FrameClock::Start(float expected) {
     *this = FrameClock();
-    rate = expectedRate;
+    rate = expectedRate = expected;
 }
 
 void FrameClock::Arrived(std::uint32_t frame, std::uint64_t pts, std::int32_t timescale) {
@@ -49,7 +51,10 @@ void FrameClock::Measure(std::uint32_t frame, std::int32_t timescale) {
     duration = static_cast<float>(ticks);
     averageDuration = 0.5f * duration + 0.5f * averageDuration;
     const float measured = static_cast<float>(current.timescale / ticks);
-    rate = frame == 1 ? measured : 0.5f * measured + 0.5f * rate;
+    // One short distance would outweigh all others. The expected rate counts, too: behind a pause
+    // the measured one is low.
+    const float highest = 2 * std::max(rate, expectedRate);
+    rate = frame == 1 ? measured : 0.5f * std::min(measured, highest) + 0.5f * rate;
 }
 
 float FrameClock::AverageDuration(std::int32_t timescale) const {
