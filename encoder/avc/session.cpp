@@ -11,11 +11,25 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 namespace {
 
 constexpr MirelStatus kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
+
+/// A set that is written here is the only one of its stream. Its header has the first chroma QP
+/// offsets, and the pipe looks them up by the set's id: so both come first.
+void putWrittenSetFirst(H264_PICTURE_HEADER_PARAMS& pps, std::span<std::uint32_t> ids) {
+    const auto named = ids.first(std::size(pps.chroma_qp_index_offset));
+    const auto id = std::ranges::find(named, pps.pic_parameter_set_id);
+    if (id != named.end()) {
+        const std::ptrdiff_t place = id - named.begin();
+        pps.chroma_qp_index_offset[0] = pps.chroma_qp_index_offset[place];
+        pps.second_chroma_qp_index_offset[0] = pps.second_chroma_qp_index_offset[place];
+    }
+    ids[0] = pps.pic_parameter_set_id;
+}
 
 } // namespace
 
@@ -48,6 +62,7 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
     if ((status = StartDecisions()) != MIREL_STATUS_SUCCESS) return status;
     pSliceWriter = video.rc.usageMode == 1 ? std::make_unique<WriteBits>(true) : nullptr;
 
+    if (pps.bFWCreatesHeader) putWrittenSetFirst(pps, video.pps_ids);
     SessionHeaders headers;
     if ((status = prepareH264ParameterSets(sps, pps, headers)) != MIREL_STATUS_SUCCESS)
         return status;

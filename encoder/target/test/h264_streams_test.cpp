@@ -70,6 +70,19 @@ void codeTwoScalingLists(uCMirelCmd& init) {
     init.avcInit.pps.pic_scaling_matrix_present_flag = 1;
 }
 
+/// The host may leave the table of ids empty, or name the set at some place of it.
+template <std::uint32_t place>
+void useAnotherPictureSet(SessionSettings& settings) {
+    settings.adjust_init = [](uCMirelCmd& init) {
+        H264_PICTURE_HEADER_PARAMS& pps = init.avcInit.pps;
+        pps.pic_parameter_set_id = 3;
+        pps.chroma_qp_index_offset[place] = -8;
+        pps.second_chroma_qp_index_offset[place] = 5;
+        if (place != 0) video_of(init).pps_ids[place] = 3;
+    };
+    settings.adjust_encode = [](uCMirelCmd& it) { it.avcEncode.slice.pic_parameter_set_id = 3; };
+}
+
 // clang-format off
 const StreamCase kStreamCases[] = {
     {"Cabac", [](auto&) {}},
@@ -126,6 +139,8 @@ const StreamCase kStreamCases[] = {
             wp.luma_log2_weight_denom = wp.chroma_log2_weight_denom = 7; }; }},
     {"Cropping", [](auto& s) { s.width = 170, s.height = 130; }},
     {"ScalingListsAndOffsets", [](auto& s) { s.adjust_init = scaleAndOffset; }},
+    {"OffsetsOfASetWithoutAPlace", useAnotherPictureSet<0>},
+    {"OffsetsOfTheThirdSet", useAnotherPictureSet<2>},
     {"TwoScalingLists", [](auto& s) { s.adjust_init = codeTwoScalingLists; }},
     {"MainProfile", [](auto& s) { s.adjust_init = askForMoreThanMainProfile; }},
     {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
