@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -251,11 +252,13 @@ int PrepareHevcSliceHeaderForSearch(sCommonParams& common, const HEVC_PICTURE_HE
                                     HEVC_SLICE_HEADER_PARAMS* slice, std::uint32_t context,
                                     bool bIntraAsTrailing) {
     const HevcSliceState remembered = common.hevc;
-    const std::uint8_t takesMotion = slice ? slice->slice_temporal_mvp_enabled_flag : 0;
+    // The pipe may have other references, and writes only the factors that it needs: the search
+    // must leave none.
+    const std::uint8_t takesMotion =
+        slice ? std::exchange(slice->slice_temporal_mvp_enabled_flag, 0) : 0;
     const int result =
         MIREL_HEVC_PrepareSliceHeader(&common, pps, slice, context, bIntraAsTrailing, 0);
     common.hevc = remembered;
-    // With the low bits of the pictures' counts alone, ones that are remembered seem forgotten.
     if (slice) slice->slice_temporal_mvp_enabled_flag = takesMotion;
     return result;
 }

@@ -1,6 +1,7 @@
 #include "encoder/references/hevc_short_term_set.h"
 #include "encoder/references/hevc_slice_preparation.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <span>
@@ -104,6 +105,10 @@ TEST_F(HevcSlicePreparation, MotionVectorsScaleWithDistance) {
     // That of the next frame has two references, whose numbers are 1 and 0.
     Prepare(FRAME_TYPE_P, 4, {3});
     EXPECT_EQ(slice.collocated_ref_id_map, 1u);
+    // The search may have taken other references: its factors would be wrong for the pipe's.
+    std::ranges::fill(slice.collocated_distance_scale, std::int16_t{0});
+    PrepareHevcSliceHeaderForSearch(common, &pps, &slice, 0, false);
+    EXPECT_THAT(slice.collocated_distance_scale, testing::Each(0));
 }
 
 TEST_F(HevcSlicePreparation, NoMotionIsTakenOverFromAPictureThatIsForgotten) {
