@@ -47,13 +47,11 @@ void VQGaitAnalysis::reset() {
 
 bool VQGaitAnalysis::analyse(const Options& options) {
     fOptions = options;
-    if (!options.onTreadmill) {
-        fPeaksA = summarise(fPeaks.at50.combined, 8, noticeable, fPeaksA.strength);
-        fPeaksB = summarise(fPeaks.at25.combined, 2.4f, confident, fPeaksB.strength);
-        const auto plausible = [](float frequency) { return frequency > 14.f / 3 ? 0 : frequency; };
-        fWidePartners.push(plausible(fPeaksA.partner.frequency));
-        fNarrowPartners.push(plausible(fPeaksB.partner.frequency));
-    }
+    fPeaksA = summarise(fPeaks.at50.combined, 8, noticeable, fPeaksA.strength);
+    fPeaksB = summarise(fPeaks.at25.combined, 2.4f, confident, fPeaksB.strength);
+    const auto plausible = [](float frequency) { return frequency > 14.f / 3 ? 0 : frequency; };
+    fWidePartners.push(plausible(fPeaksA.partner.frequency));
+    fNarrowPartners.push(plausible(fPeaksB.partner.frequency));
     chooseMode(chooseStrength());
     if (!chooseBand(windowTop())) return false;
 
@@ -125,7 +123,7 @@ void VQGaitAnalysis::chooseMode(float strength) {
             : strength > 2.8f                                    ? walking
             : strength > 2 && is_slow                            ? faint
                                                                  : no_gait;
-    // On a treadmill the strength isn't measured, and there always is a gait.
+    // On a treadmill there always is a gait.
     if (fOptions.onTreadmill) fMode = std::max(fMode, walking);
 
     // The bounds rise with the strength, along a line for each mode.

@@ -91,7 +91,7 @@ void VQStepDetector::examine(float value, float mean) {
 }
 
 bool VQStepDetector::isAccepted(float swing, std::uint64_t interval) {
-    const std::uint64_t shortest = fOptions.onTreadmill ? 333'000 : 200'000;
+    constexpr std::uint64_t shortest = 200'000; // a run has up to four steps a second
     const std::uint64_t longest = fOptions.onTreadmill ? 4'000'000
                                   : isSlowAndSure()    ? 4'500'000
                                                        : 2'500'000;

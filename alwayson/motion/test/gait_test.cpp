@@ -121,12 +121,12 @@ TEST(MotionGaits, OnATreadmillAFewStepsAreEnoughAndARunIsNotCutToAWalk) {
         bool treadmill;
         chip::Gait gait;
         unsigned steps, counted;
-    } cases[] = {{false, {1.8, 0.4, 1}, 4, 0},
-                 {true, {1.8, 0.4, 1}, 4, 4},
-                 {true, {1.8, 0.4, 1}, 60, 60},
-                 {true, {2.7, 1.5, 1}, 60, 60}};
+    } cases[] = {{false, {1.8, 0.4, 1}, 4, 0},  {true, {1.8, 0.4, 1}, 4, 4},
+                 {true, {1.8, 0.4, 1}, 60, 60}, {true, {2.3, 0.6, 4}, 150, 150},
+                 {true, {2.7, 1.5, 1}, 60, 60}, {true, {3.1, 1.6, 1}, 150, 150}};
     for (const auto& [treadmill, gait, steps, counted] : cases) {
         Wearer user;
+        chip::stow(user.world, 0, gait.seed);
         VQPedometer& pedometer = user.analysis->pedometer;
         pedometer.setProfile({.treadmill = treadmill});
         // The flag is looked at when a session ends.
