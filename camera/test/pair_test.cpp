@@ -149,6 +149,13 @@ TEST_F(WholePair, TheFirstPhotographBehindABurstHasItsTuningWhoeverMeasures) {
     ASSERT_TRUE(photograph(tele, false) && it.pass(8) && it.lead_with(wide) && it.pass(8) &&
                 photograph(wide, false) && it.pass(8));
     EXPECT_THAT(curves, testing::ElementsAre(1, 0));
+
+    // Where one does both, a photograph of the other one isn't the burst's.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, {.count = 1}) &&
+                it.pass(12));
+    curves.clear();
+    ASSERT_TRUE(photograph(tele, false) && it.pass(8) && photograph(wide, false) && it.pass(8));
+    EXPECT_THAT(curves, testing::ElementsAre(0, 1));
     EXPECT_TRUE(it.stop());
 }
 
