@@ -24,6 +24,7 @@ namespace {
 
 constexpr std::uint8_t gesture_machine_id = 1;
 constexpr std::size_t short_window = 20;
+constexpr std::size_t least_history = 14; ///< three fifths of it hold a start's eight entries
 /// Shorter vectors have no direction.
 constexpr float least_gravity = 1e-5f;
 
@@ -60,6 +61,7 @@ void Detector::dismiss(std::uint64_t time) {
 
 void Detector::reset() {
     fHistory.clear();
+    fSlowHistory.clear();
     clear();
 }
 
@@ -91,7 +93,10 @@ float Detector::sidewaysChange() const {
 }
 
 void Detector::updateStartPose() {
-    refreshStartGravity();
+    // A raise can take two seconds, and only the slow history reaches back to before it. Soon after
+    // another movement that one shows no start yet.
+    const bool is_found = fSlowHistory.size() >= least_history && refreshStartGravity(fSlowHistory);
+    if (!is_found && !fStartReference) refreshStartGravity(fHistory);
     const VQVector reference = fStartReference.value_or(VQVector{});
     fStartGravity = normalised(reference);
     const float angle = startAngle();
@@ -103,22 +108,24 @@ void Detector::updateStartPose() {
     updateEndPose();
 }
 
-void Detector::refreshStartGravity() {
+template <typename History>
+bool Detector::refreshStartGravity(const History& history) {
     // After stillness the newest part is left out, so that a raise doesn't drag its own start
     // along.
-    const std::size_t end = fWasStill ? fHistory.size() * 3 / 5 : fHistory.size();
-    const VQStatistics<VQVector> all(fHistory, 0, end);
+    const std::size_t end = fWasStill ? history.size() * 3 / 5 : history.size();
+    const VQStatistics<VQVector> all(history, 0, end);
     const VQVector variance = all.variance();
     const float magnitude = length(all.mean()), change = std::fabs(magnitude - fMagnitudeReference);
     fWasStill = largest_magnitude(variance) < 1e-4f && change < 0.05f;
     if (std::fabs(magnitude - 1) < 0.1f) fMagnitudeReference = magnitude;
     if (change >= 0.1f || sum_of(variance) >= 0.08f ||
         largest_magnitude(fHistory.latest(short_window).variance()) >= 0.245f)
-        return;
-    VQVector lately = VQStatistics<VQVector>(fHistory, end - 8, end - 4).mean();
+        return false;
+    VQVector lately = VQStatistics<VQVector>(history, end - 8, end - 4).mean();
     for (std::size_t axis = 0; axis < 3; ++axis)
         if (variance[axis] < 0.005f) lately[axis] = all.mean()[axis];
     fStartReference = (lately + fStartReference.value_or(lately)) * 0.5f;
+    return true;
 }
 
 void Detector::updateEndPose() {

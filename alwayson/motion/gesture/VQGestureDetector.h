@@ -22,6 +22,8 @@ class VQGestureDetector {
 
     /// In g, 50 a second.
     void addGravity(VQVector gravity, std::uint64_t time);
+    /// Smoothed, 10 a second.
+    void addSlowGravity(VQVector gravity) { fSlowHistory.push(gravity); }
     /// The user has put the screen out: a raise that only continues that motion doesn't count.
     void dismiss(std::uint64_t time);
     void reset();
@@ -52,7 +54,9 @@ class VQGestureDetector {
 
     // Actions.
     void updateStartPose();
-    void refreshStartGravity();
+    /// True when the history has shown where a raise would start.
+    template <typename History>
+    bool refreshStartGravity(const History& history);
     void updateEndPose();
     void begin();
     void abort();
@@ -71,6 +75,7 @@ class VQGestureDetector {
     Machine fMachine;
 
     VQStatWindow<VQVector, 50> fHistory;
+    VQStatWindow<VQVector, 25> fSlowHistory;
     std::uint64_t fNow = 0, fStartedAt = 0, fLastStepAt = 0, fDetectedAt = 0;
     std::optional<std::uint64_t> fRequestTime;
     float fScore = 0;

@@ -52,6 +52,7 @@ void VQGestureService::dataCallback(const OSPRYReport& report) {
     const auto sample = VQ_sample_of(report, zeph::report::acceleration);
     if (!sample) return;
     fLastSampleTime = sample->time;
+    if (const auto gravity = fSlowFilter.feed(sample->value)) fDetector.addSlowGravity(*gravity);
     if (const auto gravity = fFilter.feed(sample->value))
         fDetector.addGravity(*gravity, sample->time);
     if (!fSchedule.empty() && sample->time >= fSchedule.oldest().time)

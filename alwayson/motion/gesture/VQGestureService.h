@@ -20,6 +20,7 @@ class VQGestureService final : public OSPRYService {
 
     VQOspryServiceInterface fAccel;
     VQDecimatingLowPass fFilter{0.01f, 0.02f, 0};
+    VQDecimatingLowPass fSlowFilter{0.01f, 0.1f, 1 / (2 * vq::pi * 2)};
     VQGestureDetector fDetector{
         [](void* self, VQGestureDetector::Notification gesture, std::uint64_t time) {
             static_cast<VQGestureService*>(self)->reportGesture(gesture, time);

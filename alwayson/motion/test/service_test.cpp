@@ -399,6 +399,12 @@ TEST_F(MotionHub, RaisingTheDeviceIsAGestureAndSlidingItIsNone) {
     EXPECT_THAT(motion.gestures, ElementsAre(is(Gesture::raised)));
 }
 
+TEST_F(MotionHub, AnUnhurriedRaiseIsAGestureToo) {
+    world.turn(4, 1.5, x_axis, 50);
+    ASSERT_TRUE(wait_until(6));
+    EXPECT_EQ(hints, 1u);
+}
+
 TEST_F(MotionHub, ARaiseJustAfterTheScreenWasPutOutIsCancelled) {
     ASSERT_TRUE(
         wait_until(2) &&
