@@ -163,6 +163,21 @@ TEST_F(MotionFilter, InABendToEitherSideTheLastCourseHoldsNothingBack) {
     }
 }
 
+TEST_F(MotionFilter, BehindACornerTheHeadingIsNotSetBackToALateCourse) {
+    const auto lying = [](int) { return vq::reference_down; };
+    const auto heading_at = [](int step) { return 90 + 0.36f * std::clamp(step - 430, 0, 250); };
+    feel(1, lying);
+    float course = 90, worst = 0;
+    for (int i = 0; i < 1200; ++i) {
+        if (i % 100 == 0) course = heading_at(i - 50);
+        const float turning = (heading_at(i + 1) - heading_at(i)) * 100;
+        feel(0.01, lying, {0, 0, -turning * one_degree});
+        filter.updateCourse(course * one_degree, 3 * one_degree);
+        worst = std::max(worst, std::fabs(filter.getCourseAccuracy().degrees - heading_at(i + 1)));
+    }
+    EXPECT_LT(worst, 15);
+}
+
 // --- bias -------------------------------------------------------------------------------------
 
 TEST(MotionBias, TheTableBlendsItsLinesAndItsErrors) {
