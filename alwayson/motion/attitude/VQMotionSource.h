@@ -63,7 +63,11 @@ class VQMotionSource {
         return fAccelCount > gravity_time_constant / accel_period &&
                length(average() - fAccel.mean()) < 0.02f;
     }
-    bool feelsOnlyGravity() const { return std::fabs(length(fAccel.mean()) - 1) < 0.05f; }
+    /// Lies somewhere: a hand can turn the device slowly, but trembles by more than this. The
+    /// accelerometer's own noise is half as much.
+    bool isStill() const {
+        return std::fabs(length(fAccel.mean()) - 1) < 0.05f && fAccel.totalVariance() < 1.5e-6f;
+    }
 
     VQStatWindow<VQVector, 16> fAccel;
     VQStatWindow<float, 32> fRates; ///< their magnitudes

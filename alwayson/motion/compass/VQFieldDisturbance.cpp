@@ -1,5 +1,7 @@
 #include "alwayson/motion/compass/VQFieldDisturbance.h"
 
+#include <utility>
+
 namespace {
 
 // Changes that disturb: relative ones of the strength, and of the dip and the direction in radians.
@@ -29,6 +31,7 @@ bool VQFieldDisturbance::isUndisturbed(VQVector field, VQVector down, VQQuaterni
         fHeld = now;
     }
     if (fDisturbedSince && !hasRecovered(now, time)) return false;
+    if (!std::exchange(fKnowsDirection, true)) fUsual->direction = now.direction;
 
     fUsual->strength += slow_following * (now.strength - fUsual->strength);
     fUsual->dip += slow_following * (now.dip - fUsual->dip);
@@ -41,7 +44,7 @@ bool VQFieldDisturbance::resembles(const Field& field, float strengthLimit, floa
     return std::fabs(field.strength - fUsual->strength) <= strengthLimit * fUsual->strength &&
            std::fabs(field.dip - fUsual->dip) <=
                disturbing_angle * (dip_cosine + disturbing_angle) &&
-           length(field.direction - fUsual->direction) <= turnLimit;
+           (!fKnowsDirection || length(field.direction - fUsual->direction) <= turnLimit);
 }
 
 bool VQFieldDisturbance::hasRecovered(const Field& field, std::uint64_t time) {

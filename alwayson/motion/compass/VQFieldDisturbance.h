@@ -11,6 +11,8 @@ class VQFieldDisturbance {
     /// The calibrated field in the device's axes, gravity's direction, and the attitude as the
     /// gyroscope alone has it. True while the field can be used.
     bool isUndisturbed(VQVector field, VQVector down, VQQuaternion turned, std::uint64_t time);
+    /// The device may have turned while the gyroscope was off. A magnet still shows by the rest.
+    void forgetDirection() { fKnowsDirection = false; }
 
   private:
     struct Field {
@@ -22,6 +24,7 @@ class VQFieldDisturbance {
     bool hasRecovered(const Field& field, std::uint64_t time);
 
     std::optional<Field> fUsual;
+    bool fKnowsDirection = true;
     std::optional<std::uint64_t> fDisturbedSince;
     Field fHeld{}; ///< what the disturbed field has stayed close to
     std::uint64_t fBegan = 0, fHeldSince = 0, fLastUnusual = 0;

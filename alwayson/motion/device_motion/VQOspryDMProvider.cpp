@@ -101,7 +101,9 @@ void VQOspryDMProvider::processAccel() {
     }
     runGyro(fState == State::gyroscope || fQuiescenceCounter != 0);
     if (fGyro.isActive()) return;
-    const float unnoticed = fSource.feelsOnlyGravity() ? 5e-9f : 1e-4f;
+    const bool is_still = fSource.isStill();
+    if (!is_still) fDisturbance.forgetDirection();
+    const float unnoticed = is_still ? 5e-9f : 1e-4f;
     forEachAttached([&](Client&, Client::Attachment& state) {
         state.filter.addUncertainty(unnoticed);
         state.mark(vq::status::quiescent);

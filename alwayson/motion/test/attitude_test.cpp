@@ -76,6 +76,41 @@ TEST_F(MotionHub, FastPathClientsGetSamplesWhileTheDeviceMoves) {
     EXPECT_TRUE(motion.attitudes.empty());
 }
 
+TEST_F(MotionHub, ATurnTooSlowToWakeTheGyroscopeIsFoundByGravityAndCompass) {
+    const float scale = 1 / std::hypot(20.f, 40.f);
+    PingPongClient client(machine, hub, "devmotion", 1);
+    ASSERT_TRUE(motion.introduce() &&
+                motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
+                motion.send(vq::Configure{.proactiveBiasInterval = vq::Configure::never}) &&
+                client.open(128));
+    chip::tremble(world, now(), 100, 1);
+    const auto shaken = [&] {
+        world.shake(now(), 5, {0.03, 0, 0.03}, 3);
+        EXPECT_TRUE(wait(5));
+        return unpack<vq::DeviceMotionSample>(client.latest().value().payload);
+    };
+    EXPECT_LT(degrees_apart(shaken().heading, 270), 5);
+    ASSERT_TRUE(wait(5));
+    EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
+    world.turn(now(), 7, z_axis, -80);
+    ASSERT_TRUE(wait(8));
+    EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
+    EXPECT_LT(degrees_apart(shaken().heading, 270 + 80), 5);
+
+    ASSERT_TRUE(wait(5));
+    world.world_field.set(now(), {20, 20, -40}); // a magnet is no turn
+    ASSERT_TRUE(wait(5));
+    EXPECT_LT(degrees_apart(shaken().heading, 270 + 80), 5);
+    world.world_field.set(now(), {20, 0, -40});
+
+    ASSERT_TRUE(wait(5));
+    world.turn(now(), 7, x_axis, 40);
+    ASSERT_TRUE(wait(8));
+    const auto tilted = shaken();
+    EXPECT_NEAR(vq::tilt_of(down_of(tilted.attitude)) / chip::degree, 40, 3);
+    EXPECT_LT(degrees_apart(tilted.heading, 270 + 80), 5);
+}
+
 TEST_F(MotionHub, RestTeachesTheBiasOnceTheHostHasSentAFit) {
     board.inertial->gyro_bias = {0.5, -0.5, 0.5};
     ASSERT_TRUE(motion.send(vq::Opcode::bias_reports, std::uint8_t{1}) && wait(1.5));
