@@ -5,11 +5,6 @@
 
 #include <algorithm>
 
-/// The room above white that recovered highlights need.
-inline float highlight_room(const sMetaData& meta) {
-    return meta.hr.on ? std::clamp(meta.hr.gain / 4096.0f, 1.0f, 15.999f) : 1;
-}
-
 /// How much darker than it is to be shown a frame has been exposed: what local tone mapping has to
 /// make up for. A factor of 0 counts as none, since a replayed frame may bring any.
 inline float computeExposureRatio(const sMetaData& meta) {
@@ -20,5 +15,5 @@ inline float computeExposureRatio(const sMetaData& meta) {
     const std::uint8_t mode = ae.bracketMode;
     if (meta.proc.hithUseCase && (is_hdr_bracket(mode) || is_unified_bracket(mode)))
         ratio *= factor(ae.bracketingExpRatio);
-    return ratio * highlight_room(meta);
+    return meta.hr.on ? ratio * std::clamp(meta.hr.gain / 4096.0f, 1.0f, 15.999f) : ratio;
 }

@@ -203,13 +203,10 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     }
 
     // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
-    // A raw picture of the host's has its gain from white balance. Without tables, a picture with
-    // recovered highlights is as bright as one without.
-    float total = scale;
-    if (!frame.general() && tables == nullptr)
-        total = ratio / highlight_room(meta);
-    else if (!frame.general() && (d.bStillCap || TonesFrom().ltmLocked))
-        total = ratio / tablesRatio;
+    // A raw picture of the host's has its gain from white balance.
+    const bool wholeRatio =
+        !frame.general() && (d.bStillCap || TonesFrom().ltmLocked || tables == nullptr);
+    const float total = wholeRatio ? ratio / tablesRatio : scale;
     float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
