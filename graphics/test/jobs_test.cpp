@@ -105,6 +105,24 @@ TEST_F(Jobs, MoreChannelsThanADataMasterCanOrderTakeTurns) {
     expect_rest();
 }
 
+TEST_F(Jobs, ProgramsThatAlwaysHaveWorkLeaveQueuesToOthers) {
+    const std::string names = "abcd";
+    std::vector<GpuChannel*> channels;
+    while (channels.size() < names.size())
+        channels.push_back(&open(GpuDataMaster::compute));
+    GpuChannel& background = open(GpuDataMaster::compute, 3); // it waits all the time
+    boot();
+    for (const std::uint64_t start = machine.now(); machine.now() - start < 50 * 24'000;
+         run_for(100)) {
+        for (std::size_t i = 0; i < names.size(); ++i)
+            while (channels[i]->has_room())
+                driver.submit(*channels[i], job(names[i], 50));
+        if (background.has_room()) driver.submit(background, job('z', 1));
+    }
+    for (const char name : names)
+        EXPECT_GT(sum(name), 500u) << name;
+}
+
 TEST_F(Jobs, AsManyChannelsAsADataMasterOrdersMayWaitForAnother) {
     std::vector<GpuChannel*> channels;
     while (channels.size() < wire::priority_positions)

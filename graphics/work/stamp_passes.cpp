@@ -15,6 +15,9 @@ using wire::kqoStampEntry;
 StampGraph& graph = stamp_graph;
 /// Counts entries that were dispatched or freed.
 std::uint32_t steps;
+/// By class and data master: the rows up to the one where a pass was cut short. The next goes on
+/// behind them, or rows that always have work would take every queue that gets free.
+std::array<std::array<Rows, 3>, class_count> rows_served;
 
 /// Renders come first: they give memory back.
 constexpr DataMaster pass_order[] = {DataMaster::pixel, DataMaster::vertex, DataMaster::compute};
@@ -144,12 +147,17 @@ bool kqoDispatchStamps(std::uint32_t priority_class, DataMaster kind) {
     const std::uint32_t rivals =
         is_pixel ? more_urgent_than(priority_class) : as_urgent_as(priority_class);
     const Rows rows = graph.ready & graph.of_class[priority_class] & graph.of_kind[index_of(kind)];
-    for (const std::uint32_t row : members(rows))
-        while (kqoStampEntry* const entry = next_entry(row)) {
-            if (!dispatch(row, *entry)) return false;
-            if (((graph.pixel_readied ^ before) & rivals) || (!is_pixel && slots_with_early_render))
-                return true;
-        }
+    Rows& served = rows_served[priority_class][index_of(kind)];
+    for (const Rows part : {rows & ~served, rows & served})
+        for (const std::uint32_t row : members(part))
+            while (kqoStampEntry* const entry = next_entry(row)) {
+                if (!dispatch(row, *entry)) return false;
+                served = row_bit(row) | (row_bit(row) - 1);
+                if (((graph.pixel_readied ^ before) & rivals) ||
+                    (!is_pixel && slots_with_early_render))
+                    return true;
+            }
+    served = 0;
     return false;
 }
 
@@ -222,6 +230,7 @@ void reset_stamps() {
     reset_stamp_graph();
     reset_channel_reader();
     slots_with_early_render = 0;
+    rows_served = {};
     kqoStamps = {};
 }
 
