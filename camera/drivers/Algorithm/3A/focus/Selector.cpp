@@ -189,14 +189,14 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
     // What gets blurred where most of the picture improves has its peak somewhere behind the start.
     // A blank wall has its highest score anywhere.
     const u16 start = it.scan.positions.front();
-    Peaks<T, max_places> seen, behind, blank;
-    for (const Verdict<T>& verdict : verdicts)
-        (!verdict.varies                        ? blank
-         : it.improves && verdict.peak == start ? behind
-                                                : seen)
-            .add(verdict.peak);
-    for (auto* const peaks : {&seen, &behind, &blank})
-        if (const u16 position = peaks->percentile(percent); position != 0) return position;
+    for (const bool varies : {true, false}) {
+        Peaks<T, max_places> seen, behind;
+        for (const Verdict<T>& verdict : verdicts)
+            if (verdict.varies == varies)
+                (it.improves && verdict.peak == start ? behind : seen).add(verdict.peak);
+        for (auto* const peaks : {&seen, &behind})
+            if (const u16 position = peaks->percentile(percent); position != 0) return position;
+    }
     return 0;
 }
 

@@ -274,6 +274,21 @@ TEST(AdaptiveSearch, ABlankWallHasNoSayBesideTheSubject) {
                 }
 }
 
+TEST(AdaptiveSearch, GoesOnToAFarSubjectOfLittleContrast) {
+    for (u16 start = 245; start < 255; ++start) {
+        FocusRig rig(adaptive_modes);
+        rig.UseEarlyOut();
+        rig.core.FocusModeSet(1);
+        rig.core.MatrixModeConfigSet({.selectPercent = 50, .minDropsAfterPeak = 1});
+        rig.core.TensorModeConfigSet({.tensorProfile = true, .qualityPercentile = 75}, {});
+        rig.scene.UseWindows(15);
+        rig.scene.Place({33, 0.15});
+        rig.scene.noise = 0.0003;
+        rig.MoveTo(start);
+        EXPECT_NEAR(rig.Search(), 33, 8) << "from " << start;
+    }
+}
+
 TEST(AdaptiveSearch, StaysWithWhatIsSharpAtAStartThatNoProbeHasChosen) {
     constexpr u8 list[] = {100, 120, 140};
     for (const bool tracks : {false, true}) {
