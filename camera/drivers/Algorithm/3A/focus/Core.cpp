@@ -55,7 +55,8 @@ std::optional<std::size_t> Core::FollowedWindow() const {
 }
 
 void Core::Vote(s16 step, bool blur, bool surroundings) {
-    constexpr double noise = 0.02; // at most, of a blank place's two scores
+    constexpr double clear_change = 0.02; // between the two ends
+    constexpr double least_say = 1.0 / 128;
     const std::size_t followed = run.blurObjectId;
     const std::size_t others =
         surroundings && followed == BLURM_FD ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
@@ -64,9 +65,8 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
              : frame.numValidWindows;
     const auto only = !blur && surroundings ? FollowedWindow() : std::nullopt;
     Probe& probe = run.probe;
+    probe.votes = {};
     for (std::size_t series = 0; series < probe.votes.size(); ++series) {
-        // A blank wall changes by chance, and has no say beside what doesn't.
-        Probe::Votes clear, faint;
         for (std::size_t place = 0; place < places; ++place) {
             const auto tile = [&](std::size_t position, std::size_t measure) {
                 const Detail& row = history.probe.detail[position];
@@ -83,15 +83,17 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
             if (only && place != *only) continue;
             // A white sky reads 0 wherever the lens stands, as does what the filters leave out.
             const double first = score(0), last = score(2);
-            // In a tile without an edge, sharpness is nothing but noise.
-            const bool shows = blur ? tile(0, blurExtent) < 1 || tile(2, blurExtent) < 1
-                                    : std::abs(last - first) > noise * std::max(first, last);
-            Probe::Votes& votes = shows ? clear : faint;
+            // A blank wall changes by chance, and has next to no say. What is sharp already changes
+            // little, too, but must not give way to a single window behind it.
+            const double change = std::abs(last - first) / std::max({first, last, 1.0});
+            const double say = blur ? tile(0, blurExtent) < 1 || tile(2, blurExtent) < 1
+                                    : std::min(change / clear_change, 1.0);
+            Probe::Votes& votes = probe.votes[series];
             (first == 0 && last == 0 ? votes.abstained
              : last < first          ? votes.against
-                                     : votes.in_favour) += settings.jitterWinWeight[series][place];
+                                     : votes.in_favour) +=
+                settings.jitterWinWeight[series][place] * float(std::max(say, least_say));
         }
-        probe.votes[series] = clear.in_favour + clear.against > 0 ? clear : faint;
     }
 }
 
