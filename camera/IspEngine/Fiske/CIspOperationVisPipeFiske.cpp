@@ -170,6 +170,7 @@ void CIspOperationVisPipeFiske::configDMA(CISPLogicalDMAManagerFiske* pDmaManage
         CISPLogicalDMA& dma = *pDmaManager->GetDma(channel, false);
         if ((picture.format & packed) != 0)
             PELLUM_CHECK(ASSERT, picture.Address() % isp::dma::address_alignment == 0);
+        dma.replicateEn = false; // that is for words without samples
         Move(dma, picture, format, format == DMA_PIXEL_FORMAT_RAW8 ? 1 : 2);
         if ((picture.format & packed) != 0) dma.packType = FE_PIXEL_PACKED;
         ISP_LOG(50, "VisPipesKey Operation DMA VisPipe 1 %s format %d w %d h %d", end, format,

@@ -112,6 +112,7 @@ void CIspEngineAgentBesFiske::SetUpChannel(const WarpJob& job, const sCBesWarpCm
     dma.size = it.size;
     dma.pixelFormat = job.pictures[side].format;
     dma.packType = job.packType;
+    dma.replicateEn = false; // that is for words without samples
     if (const sCIspCompressPlaneConfig* const cfg = it.compression) {
         dma.DMACompTileModeConfig(static_cast<unsigned char>(cfg->tileMode));
         dma.DMACompHdrModeConfig(static_cast<unsigned char>(cfg->headerMode), 0,

@@ -142,10 +142,12 @@ TEST_F(Warps, ATurnAgreesWithFfmpeg) {
 
 TEST_F(Warps, FullHDInSeventeenSlicesSendsItsStripBufferAndReportsTheJobsNumber) {
     model.set_detail(chip::Detail::none);
-    std::array<std::uint32_t, 3> seen = {};
+    std::array<std::uint32_t, 4> seen = {};
     model.on_start = [&](const chip::isp::Job& job) {
         seen = {job.source, get(job.bank, isp::dma::linear_size.in(isp::map.channels[153].offset)),
-                get(job.bank, isp::back_end_scaler::warp::line_config)};
+                get(job.bank, isp::back_end_scaler::warp::line_config),
+                get(job.bank, isp::dma::replicate.in(isp::map.channels[158].offset +
+                                                     isp::dma::writing.scale))};
     };
     with_agent([&] {
         const LentPicture picture(1920, 1080);
@@ -157,7 +159,7 @@ TEST_F(Warps, FullHDInSeventeenSlicesSendsItsStripBufferAndReportsTheJobsNumber)
         user->Post({picture.Link(*user).get(), picture.Link(*user).get(),
                     user->Link({block.Plane()}).get(), user->Link({meta.Plane()}).get()});
         user->Await();
-        EXPECT_THAT(seen, testing::ElementsAre(37, 110, 1));
+        EXPECT_THAT(seen, testing::ElementsAre(37, 110, 1, 0));
         std::uint32_t count = 0;
         user->agent.StripProcessingFrameCntGet(&count);
         EXPECT_EQ(count, 41u);
