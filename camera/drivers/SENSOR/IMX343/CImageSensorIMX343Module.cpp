@@ -115,9 +115,12 @@ void CImageSensorIMX343::ModuleInfoGet_New() {
     Aps() = {};
     parser.GetOISCalData(&Ois());
     parser.GetAPSCalData(&Aps());
-    info.IntegratorByte = Nvm()[36];
-    std::copy_n(nvmData_ + 39, sizeof(info.SerialBytes), info.SerialBytes);
-    info.CameraBuild = Nvm().be16(37);
+    // Where the build information begins. The later header tells, and its plant comes a byte later.
+    const std::size_t build = Nvm()[2] > 1 ? Nvm().le16(6) + 1 : 32;
+    info.IntegratorByte = Nvm()[build + 4];
+    info.CameraBuild = Nvm().be16(build + 5);
+    for (std::size_t i = 0; i < sizeof(info.SerialBytes); ++i)
+        info.SerialBytes[i] = Nvm()[build + 7 + i];
 
     sSensorColorCal& ratios = info.ColorCal[1];
     parser.GetABSColorCal(&ratios.ABG, &ratios.D50BG, &ratios.ARG, &ratios.D50RG);

@@ -369,7 +369,7 @@ TEST_F(WideModule, TheOthersHaveSections) {
             SCOPED_TRACE(kind->name);
             attach(*kind, {nvm});
             EXPECT_EQ(sensor->GetProjectID(), 0x36);
-            EXPECT_EQ(module_info().CameraBuild >> 8, kind == &chip::imx505 ? 0x51 : 0);
+            EXPECT_EQ(module_info().CameraBuild >> 8, 0x51);
             EXPECT_EQ(module_info().ColorCal[1].D50BG, 3200);
 
             // A memory that was silent is decoded as soon as it speaks, though a host has read it.
