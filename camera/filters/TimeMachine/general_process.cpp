@@ -175,7 +175,9 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in,
     std::uint32_t normaliser = unity_gain;
     ISP_TRY(read_section(block, CISP_GENERAL_PROCESS_PARAM_SENSOR, sensor));
     ISP_TRY(read_section(block, CISP_GENERAL_PROCESS_PARAM_IMAGE, image));
-    if (sensor && output != nullptr) ISP_TRY(take_sensor(meta, *sensor, normaliser));
+    // A strip doesn't need what it says of raw pictures, so that may be left at 0.
+    if (sensor && (output != nullptr || sensor->bitDepth != 0))
+        ISP_TRY(take_sensor(meta, *sensor, normaliser));
     if (image) ISP_TRY(take_image(meta, *image, normaliser));
     if (sensor && image) {
         meta.proc.gpDefectListId = sensor->sensorMode;
