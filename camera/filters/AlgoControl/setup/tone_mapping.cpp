@@ -203,9 +203,10 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     }
 
     // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
-    // A raw picture of the host's has its gain from white balance.
-    const bool wholeRatio =
-        !frame.general() && (d.bStillCap || TonesFrom().ltmLocked || tables == nullptr);
+    // A raw picture of the host's has its gain from white balance, and a preview with recovered
+    // highlights is as bright as one without.
+    const bool untouched = tables == nullptr && !meta.hr.on;
+    const bool wholeRatio = !frame.general() && (d.bStillCap || TonesFrom().ltmLocked || untouched);
     const float total = wholeRatio ? ratio / tablesRatio : scale;
     float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
