@@ -77,4 +77,21 @@ TEST_F(ModuleEeprom, OneWrongBitIsRepairedAndAFalseRepairIsUndone) {
     });
 }
 
+TEST_F(ModuleEeprom, AnyWrongBitOfTheSmallSectionsIsRepaired) {
+    run([] {
+        for (const std::size_t size : {18, 30}) {
+            auto sound = random_bytes(size);
+            protect<std::uint8_t, std::uint8_t>(sound);
+            for (unsigned bit = 0; bit < 8 * (size - 2); ++bit) {
+                auto bytes = sound;
+                bytes[bit / 8] ^= 1 << bit % 8;
+                CNVStorageColorCal section("Color", nullptr, bytes.data(), size, 4);
+                EXPECT_EQ(section.Validate(), 1u) << size << ' ' << bit;
+                EXPECT_THAT(std::span(section.GetDataPointer(), size - 2),
+                            testing::ElementsAreArray(sound.data(), size - 2));
+            }
+        }
+    });
+}
+
 } // namespace camera::test
