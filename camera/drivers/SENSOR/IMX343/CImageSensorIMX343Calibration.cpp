@@ -160,7 +160,7 @@ int CImageSensorIMX343::DacFromPFL() {
     CNVMParserBase* const parser = Parser();
     if (parser == nullptr) return 1;
     const nvm::Module module = parser->Module();
-    const bool wide = module.is_of({23, 25, 35}), centred = wide || module.is_of({24, 36});
+    const bool wide = module.is_of({23, 25, 35, 44}), centred = wide || module.is_of({24, 36});
     std::uint16_t infinity = 0, macro = 0;
     parser->GetAFLimits(&infinity, &macro);
     const HeapArray<sDistortionCalData> distortion(1, "pDistCalData");

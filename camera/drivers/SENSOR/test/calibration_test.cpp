@@ -202,13 +202,15 @@ TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
         EXPECT_NEAR(offset, 6000, 0.5);
 
         // A wide camera's codes count from the middle.
-        factory->project = 23;
         factory->middle = 1024;
         base.single.wideTempCorrectedEFL = factory->focalLength = 4;
-        driver.ExtBaseCalDataSet(&base);
-        driver.PFLToDacGet(&slope, &residual, &offset);
-        EXPECT_NEAR(slope, 1, 0.02);
-        EXPECT_NEAR(offset, 4000, 0.5);
+        for (const int project : {23, 44}) {
+            factory->project = project;
+            driver.ExtBaseCalDataSet(&base);
+            driver.PFLToDacGet(&slope, &residual, &offset);
+            EXPECT_NEAR(slope, 1, 0.02) << project;
+            EXPECT_NEAR(offset, 4000, 0.5) << project;
+        }
 
         factory->steps = 0;
         EXPECT_EQ(driver.DacFromPFL(), 0);
