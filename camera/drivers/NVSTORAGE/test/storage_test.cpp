@@ -81,6 +81,7 @@ TEST_F(ModuleEeprom, AnyWrongBitOfTheSmallSectionsIsRepaired) {
     run([] {
         for (const std::size_t size : {18, 30}) {
             auto sound = random_bytes(size);
+            sound[0] = 1; // the mode of the colours' section
             protect<std::uint8_t, std::uint8_t>(sound);
             for (unsigned bit = 0; bit < 8 * (size - 2); ++bit) {
                 auto bytes = sound;
