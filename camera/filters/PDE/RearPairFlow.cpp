@@ -319,7 +319,7 @@ void RearPairFlow::SDoFGMSLoopFitLine() {
     const sMetaData &second = *filter_.useCaseIn[rear].meta(),
                     &first = *filter_.adjacent.frame.meta();
     if (gmsPointCount_ == 0 || second.distortion.correction != correction_.corrId ||
-        first.af.lensMode != 0 || second.af.lensMode != 0)
+        first.af.focusStatus != 0 || second.af.focusStatus != 0)
         return;
     const auto* const list = reinterpret_cast<const sCIspGMSPoint*>(
         static_cast<const std::byte*>(filter_.useCaseOut[rear].gmsPointsBuf->DataPointer()) +
@@ -365,8 +365,8 @@ void RearPairFlow::DumpText(const Pair& pair) const {
         "SyncTagTele=%d\n",
         static_cast<unsigned long long>(tele.timestamp),
         static_cast<unsigned long long>(wide.timestamp), correction_.corrId, correction_.PPX,
-        correction_.PPY, correction_.EFL, crop.x, crop.y, crop.width, crop.height, wide.af.lensMode,
-        tele.af.lensMode, pair.wide.syncTag(), pair.tele.syncTag());
+        correction_.PPY, correction_.EFL, crop.x, crop.y, crop.width, crop.height,
+        wide.af.focusStatus, tele.af.focusStatus, pair.wide.syncTag(), pair.tele.syncTag());
     CDebugUtility::saveDebugFile(text, std::min<unsigned long>(length, sizeof(text) - 1),
                                  "PDE-SDOF-%08x-Meta.txt", pair.tele.syncTag());
 }

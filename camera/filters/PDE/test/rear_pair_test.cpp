@@ -1,6 +1,7 @@
 #include "camera/drivers/PDE/GMS/PairCorrection.h"
 #include "camera/filters/PDE/demo/paired_cards.h"
 #include "camera/filters/PDE/test/depth_pairs.h"
+#include "camera/records/focus/states.h"
 #include "camera/test/meanwhile.h"
 
 namespace camera::test {
@@ -176,7 +177,8 @@ TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
         const auto ids = [&](std::uint16_t taken_with, std::uint32_t focusing = 0) {
             const Edit edit = [=](sMetaData& meta) {
                 meta.distortion.correction = taken_with;
-                meta.af.lensMode = focusing;
+                meta.af.focusStatus = focusing;
+                meta.af.lensMode = focusing ? AF_ACTIVITY_NONE : AF_ACTIVITY_FOLLOW;
             };
             pass(wide, tag, edit), pass(tele, tag, edit);
             ++tag;
@@ -186,8 +188,8 @@ TEST_F(RearPair, DriftIsCorrectedOnceForEachCorrectionThatFramesWereTakenWith) {
                 all.push_back(it.corrId);
             return all;
         };
-        EXPECT_THAT(ids(0, 1), IsEmpty()) << "the lens moves";
-        EXPECT_THAT(ids(0), ElementsAre(1));
+        EXPECT_THAT(ids(0, AF_STATUS_BUSY), IsEmpty()) << "the lens goes where the host wants it";
+        EXPECT_THAT(ids(0), ElementsAre(1)) << "it rests where it has followed the other";
         EXPECT_THAT(ids(0), IsEmpty()) << "it hasn't reached the frames";
         EXPECT_THAT(ids(1), ElementsAre(2));
         find_matches(0);
