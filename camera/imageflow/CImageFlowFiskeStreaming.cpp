@@ -226,7 +226,11 @@ void CImageFlowFiske::StopFilters(std::size_t ch, bool begun) {
         if (begun) history->CmdReleaseInternalBuffers(ch);
     }
     if (begun) {
-        if (channel.gpActive) HostPicturesAwait(ch);
+        if (channel.gpActive) {
+            // Previews without a buffer would stand before them: no newer one pushes these out.
+            backEnd_.mpVideoFlow->Rest(true, ch);
+            HostPicturesAwait(ch);
+        }
         StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
     }
     StopAll(ch, {FILTER_FDDCN, FILTER_ADDCN, FILTER_BEFDPROC, FILTER_PDEPROC, FILTER_VIO});

@@ -346,6 +346,22 @@ TEST_F(ManyHostRawPictures, AreAllMadeThoughAPreviewEnds) {
     EXPECT_THAT(complete(), Each(true));
 }
 
+/// Previews wait before the picture then, and no frame comes that would push them out.
+TEST_F(HostRawPictures, AreMadeThoughAPreviewEndsWhoseBuffersTheHostHasKept) {
+    chip::PreviewStream stream(camera, wide);
+    const auto session = jobs.start(GENERAL_PROCESSING_RAW);
+    ASSERT_TRUE(session && stream.configure(small_configuration, 256, 128) && stream.start() &&
+                stream.wait_for_pictures(1));
+    camera.listen(wide, nullptr);
+    pass(300);
+    const std::byte& last = out.luma[out.stride * (height - 1) + width / 2] = {};
+    ASSERT_EQ(
+        jobs.send(jobs.request(*session, raw(512, 256, 200), gp::parameter_block(settings()), out)),
+        0);
+    ASSERT_TRUE(stream.stop() && jobs.wait());
+    EXPECT_GT(int(last), 60);
+}
+
 TEST_F(ManyHostRawPictures, LetTheLastCameraEnd) {
     send();
     ASSERT_TRUE(camera.stop() && jobs.wait() && camera.start(1));
