@@ -277,7 +277,7 @@ void CProjectorControl::TimerExpired() {
 void CProjectorControl::Control() {
     if (faults_.trackedFrames != 0) ++faults_.trackedFrames;
     const bool mayFire = SafetyCheck();
-    if (filter_.projector.errorWord & 1) ErrorPoll();
+    ErrorPoll(); // a board may keep the projector's own interrupt closed
     if (HostPlays()) Play(mayFire);
 
     const bool brell = std::exchange(proximity_.justOn, false) || table_.Exists();

@@ -285,6 +285,18 @@ TEST_F(LaserStream, DotsWakeItAfterAFloodTooMany) {
     });
 }
 
+/// No board is known to open the projector's own interrupt.
+TEST_F(LaserStream, AFaultIsToldWithItsFrame) {
+    lit({dark}, [&] {
+        set(2940, fenwa::modes[1]);
+        EXPECT_THAT(next().told, ElementsAre(1529, 0, 0));
+        model.raise_fault(0, 1);
+        next(), next(), next();
+        EXPECT_THAT(next().told, ElementsAre(0, 0, 0));
+        EXPECT_TRUE(flags & CProjectorControl::faultReported);
+    });
+}
+
 /// Exposure control knows nothing of it, and takes the projector for dark.
 TEST_F(LaserStream, LightThatIsSetByHandIsToldAndEndsWithTheNextPattern) {
     lit({dark}, [&] {
