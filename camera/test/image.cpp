@@ -54,7 +54,7 @@ bool shuts_down(Chip& chip) {
     constexpr std::uint64_t shutdown = 0x48;
     chip.wrapper.core().configuration()[shutdown] = 1;
     chip.wrapper.doorbells().ring(0);
-    return chip.ends();
+    return chip.ends() && !chip.says("Exception");
 }
 
 bool reports_faults(Chip& chip) {

@@ -27,12 +27,7 @@ void shut_down() {
     auto* const stack = new (std::nothrow) std::byte[more_than_the_image];
     PELLUM_CHECK(ASSERT, stack != 0);
     CTaskPool::Instance()->SpawnPrivate(
-        "GOODBYE", 1, stack, 16384,
-        [] {
-            CEnvironment::instance->Shutdown();
-            arch::stop();
-        },
-        nullptr, true);
+        "GOODBYE", 1, stack, 16384, [] { CEnvironment::instance->Shutdown(); }, nullptr, true);
 }
 
 void read_nothing(unsigned long, void*) { arch::read32(0x10); }

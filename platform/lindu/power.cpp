@@ -33,7 +33,7 @@ void sleep_a_little() {
     arch::relax();
 }
 
-void forget_translation_and_end() {
+[[noreturn]] void forget_translation_and_end() {
     lindu::stop_translation();
     let_power_go();
     tell_host(scratch::answer);
@@ -43,7 +43,7 @@ void forget_translation_and_end() {
         let_power_go();
         sleep_a_little();
     }
-    lindu::start_translation(lindu::translation_base()); // the way back leads to the caller's stack
+    arch::stop(); // nobody serves interrupts any more, and the host has its memory back
 }
 
 } // namespace
@@ -62,7 +62,7 @@ void CPlatformEnvironment::Shutdown() {
         timer->Stop();
     delete CISRManager::Instance();
     arm_do_whole_dcache(static_cast<unsigned>(arch::CacheOperation::clean), 1);
-    lindu::call_on_low_stack(forget_translation_and_end);
+    lindu::end_on_low_stack(forget_translation_and_end);
 }
 
 void CPlatformEnvironment::Suspend() {

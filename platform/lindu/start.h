@@ -23,8 +23,8 @@ void firmware_main();
 
 namespace lindu {
 
-/// Calls a function on a stack that stands at its own address, whatever the caller's is.
-void call_on_low_stack(void (*function)());
+/// Ends in a function on a stack that stands at its own address, whatever the caller's is.
+[[noreturn]] void end_on_low_stack(void (*function)());
 
 using pellum::ImageSections;
 ImageSections image_sections();

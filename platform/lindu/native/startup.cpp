@@ -36,6 +36,9 @@ void lindu::reset(std::uint64_t) {
     firmware_main();
 }
 
-void lindu::call_on_low_stack(void (*function)()) { function(); }
+void lindu::end_on_low_stack(void (*function)()) {
+    function();
+    arch::stop();
+}
 
 lindu::ImageSections lindu::image_sections() { return {}; }

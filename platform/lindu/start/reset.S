@@ -193,19 +193,14 @@ suspend:
     mov x0, #1
     ret
 
-// void lindu::call_on_low_stack(void (*function)()). The resume stack is free while the firmware
+// void lindu::end_on_low_stack(void (*function)()). The resume stack is free while the firmware
 // runs.
-    .section .text.call_on_low_stack, "ax"
-    .global _ZN5lindu17call_on_low_stackEPFvvE
-_ZN5lindu17call_on_low_stackEPFvvE:
-    ldr x1, =lindu_boot_stacks + 3 * STACK_SIZE - 32
-    mov x2, sp
-    stp x2, x30, [x1]
+    .section .text.end_on_low_stack, "ax"
+    .global _ZN5lindu16end_on_low_stackEPFvvE
+_ZN5lindu16end_on_low_stackEPFvvE:
+    ldr x1, =lindu_boot_stacks + 3 * STACK_SIZE
     mov sp, x1
-    blr x0
-    ldp x2, x30, [sp]
-    mov sp, x2
-    ret
+    br x0
 
     .section .noinit, "aw", %nobits
     .balign 64
