@@ -371,8 +371,10 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
     s.underexposedAtLimit = !s.isStable && set.currentEIT <= eit + rounding && brightness < target;
     s.overexposedAtLimit = !s.isStable && set.currentEIT >= eit && brightness > target;
     if (!hold) {
-        // A new setting must not get lost with a request for which the sensor had no room.
-        s.limits.paramsChanged = putOff && (s.limits.paramsChanged || s.flickerChanged);
+        // A new setting must not get lost with a request for which the sensor had no room. Where
+        // the short exposure ends, the next request gives its time to the long one.
+        s.limits.paramsChanged =
+            (putOff && (s.limits.paramsChanged || s.flickerChanged)) || set.sifrTurningOff != 0;
         s.firstFrame = false;
     }
 

@@ -397,6 +397,25 @@ TEST(ExposureLoop, TheShortExposureGoesWhenTheLongOneNeedsItsTime) {
     }
 }
 
+/// The result that ends it still leaves it its rows, and meets the target with gain.
+TEST(ExposureLoop, TheLongExposureGetsTheTimeOfTheShortOneThatHasGone) {
+    for (const auto& [mains_hz, longest] : {std::pair{50, 30.0}, {60, 33.3}}) {
+        SCOPED_TRACE(mains_hz);
+        Rig rig(100);
+        rig.mains = u32(mains_hz) << 16;
+        rig.core.SetSensorBlanking(24, 0);
+        rig.core.SetGainCap(64 * 256);
+        rig.scene.meta.isSifrOn = 1;
+        EXPECT_THAT(rig.Frames(40), on_target);
+        ASSERT_TRUE(rig.scene.meta.ae.sifrSkipRatio);
+        rig.core.SetVirtualFrameSize(SmallScene::line_length, SmallScene::frame_lines,
+                                     SmallScene::frame_lines, 0);
+        EXPECT_THAT(rig.Frames(20), on_target);
+        EXPECT_FALSE(rig.scene.meta.ae.sifrSkipRatio);
+        EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), longest, 0.2);
+    }
+}
+
 TEST(ExposureLoop, WithMoreGainAtTheNominalRateTheShortExposureStaysLonger) {
     Rig rig(1000);
     rig.scene.meta.isSifrOn = 1;
