@@ -38,18 +38,25 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
     case ir_mode_follow:
         choose(wanted, limits.longestLit, lit);
         break;
-    default:
-        if (lit && wanted < float(u64{limits.shortest} << 8) && irIterations > irMaxGainIteration) {
+    default: {
+        const float least = float(u64{limits.shortest} << 8);
+        // By its light alone a near subject looks bright enough without. Where it has gone out in
+        // vain, it goes again when there is twice as much.
+        const float enough = litByNeed && wantedAtEnd != 0 ? wantedAtEnd / 2 : least;
+        if (lit && wanted < enough) {
+            wantedAtEnd = wanted;
             choose(held, limits.longest, false);
         } else if (!lit && wanted >= float(u64{limits.maxGain} * limits.longest)) {
-            irMaxGainIteration = irIterations;
             next = {limits.longestLit, u16(std::min(unity, limits.maxGain))};
             illumLevel = full_light;
         } else {
+            if (!lit && wanted <= 2 * held) wantedAtEnd = 0;
+            // The subject has gone away.
+            if (lit && wanted >= least) wantedAtEnd = wantedAtEnd != 0 ? least : 0;
             choose(wanted, lit ? limits.longestLit : limits.longest, lit);
         }
     }
-    ++irIterations;
+    }
     if (mode == ir_mode_prepare) return;
     litByNeed = is_lit_by_need(mode) && illumLevel != 0;
     second.reset();

@@ -60,8 +60,8 @@ struct irAEMetaData {
     bool litByNeed = false; ///< and not by the mode. A bracket's preparation leaves it
     std::optional<InfraredExposure> second; ///< for the next bracket
     bool irDoubletPending = false, irDoubletTagged = false;
-    u32 irIterations = 0;
-    u32 irMaxGainIteration = 0; ///< at which exposure last ran out
+    /// Under the light when it last went out, and 0 once a frame has been bright enough without.
+    float wantedAtEnd = 0;
 };
 
 /// The first bin at which nine tenths of the samples are reached; -1 without a histogram.

@@ -165,6 +165,32 @@ TEST_F(Infrared, TheLightComesOnInTheDarkAndGoesOffInDaylight) {
     EXPECT_EQ(scene.meta.ae.strobePattern, 0u);
 }
 
+/// Under the light alone it looks bright enough without.
+TEST_F(Infrared, TheLightStaysOnForANearSubjectInTheDark) {
+    const auto changes = [&](float room, float flood, int frames) {
+        int count = 0;
+        scene.lux = room;
+        for (u32 before = scene.meta.ae.strobePattern; frames-- > 0;
+             count += std::exchange(before, scene.meta.ae.strobePattern) != before) {
+            scene.Shoot();
+            scene.flash_lux = scene.meta.ae.strobePattern == 3 ? flood : 0;
+            scene.Retake();
+            Iterate();
+            Send();
+        }
+        return count;
+    };
+    for (const float flood : {2000.f, 8000.f, 100'000.f}) { // from afar to very near
+        SCOPED_TRACE(flood);
+        EXPECT_LE(changes(1, flood, 60), 6) << "it may try the dark twice";
+        EXPECT_EQ(changes(1, flood, 60), 0);
+        EXPECT_EQ(scene.meta.ae.strobePattern, 3u);
+        EXPECT_EQ(changes(1, 1000, 30), 0) << "the subject has gone away";
+        EXPECT_EQ(changes(20'000, 1000, 30), 1);
+        EXPECT_EQ(scene.meta.ae.strobePattern, 0u) << "in daylight";
+    }
+}
+
 TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
     scene.Shoot();
     core.SetBracketingConstraints(0, 0);
