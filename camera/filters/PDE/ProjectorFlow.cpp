@@ -61,7 +61,18 @@ std::uint32_t ProjectorFlow::OriginOf(const DepthFrame& frame) {
     return input != nullptr ? input->origin : live;
 }
 
+/// Dots that nobody can measure may shine on something close. But who has loaded no references may
+/// be recording them, and needs whole dots.
 bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
+    if (Measure(useCase)) return true;
+    const sMetaData& meta = *filter_.useCaseIn[useCase].meta();
+    if (reprocessMode_ != reprocessed && has_dots(pattern_of(meta)) && !IsForRecognition(meta) &&
+        !references.IsEmpty())
+        safety_.Notify(meta, false);
+    return false;
+}
+
+bool ProjectorFlow::Measure(eCPDEUseCase useCase) {
     const DepthFrame& in = filter_.useCaseIn[useCase];
     const DepthRequest& request = filter_.requests[useCase];
     const DepthOutputs& out = filter_.useCaseOut[useCase];

@@ -45,6 +45,7 @@ class ProjectorFlow final : public DepthFlow {
     enum Origin : std::uint32_t { live = 0, reprocessed = 1, replayed = 2 };
 
     static std::uint32_t OriginOf(const DepthFrame& frame);
+    bool Measure(eCPDEUseCase useCase);
     bool HandleReprocessFrame(eCPDEUseCase useCase);
     bool IsForRecognition(const sMetaData& meta) const;
     bool IsProbing() const;

@@ -46,6 +46,12 @@ std::size_t ReferenceFrames::Count(std::size_t mode) const {
         references_[mode], [](const Reference& reference) { return !reference.data.empty(); }));
 }
 
+bool ReferenceFrames::IsEmpty() const {
+    for (std::size_t mode = 0; mode < references_.size(); ++mode)
+        if (Count(mode) != 0) return false;
+    return true;
+}
+
 ReferenceFrames::Picture ReferenceFrames::Unpack(const Reference& reference) {
     const std::span<const std::byte> data = reference.data;
     if (unpacked_ == &reference) return {room_.first(unpackedSize_), 0};

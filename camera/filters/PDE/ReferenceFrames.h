@@ -43,6 +43,7 @@ class ReferenceFrames {
                                                                 : nullptr;
     }
     std::size_t Count(std::size_t mode) const;
+    bool IsEmpty() const;
 
     /// As the engine reads it. Unpacks it unless it was the last one that was. Whoever passes it on
     /// checks its size, and cleans the cache behind what is unpacked.

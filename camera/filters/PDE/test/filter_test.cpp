@@ -250,7 +250,8 @@ TEST_F(DepthFilter, ACoveredCameraIsToldOnEachFrameAndAFreeOneOnce) {
         frame(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER);
         reference(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER, 0, 20);
         frame(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER);
-        EXPECT_THAT(told_to_capture(), ElementsAre(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER));
+        EXPECT_THAT(told_to_capture(), ElementsAre(CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER,
+                                                   CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER));
 
         // What an identification's last try may do ends with the stream, whoever else streams.
         filter->ChannelStart(RGB_CAM_CH);
@@ -285,6 +286,34 @@ TEST_F(DepthFilter, ACoveredCameraIsToldThoughNoMapFitsIntoWhatTheHostHasLent) {
         frame(sparse);
         EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
         EXPECT_THAT(sent(*to_sink), IsEmpty());
+    });
+}
+
+/// Whoever has loaded no references at all may be recording them, and needs whole dots.
+TEST_F(DepthFilter, DotsThatCantBeMeasuredCountAsTooCloseOnceThereAreReferences) {
+    constexpr std::uint32_t weak = CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER;
+    const auto in_other_format = [](sMetaData& meta) {
+        meta.format.pixelFormat = FE_PIXEL_FORMAT_RAW12;
+    };
+    const auto captured = [](sMetaData& meta) {
+        meta.ae.irMarker = KVZ_FLOW_AUTHENTICATION;
+        meta.ae.bracketingCapture = true;
+    };
+    streaming([&] {
+        frame(sparse);
+        calibrate(), configure();
+        frame(sparse);
+        EXPECT_THAT(told_to_capture(), IsEmpty());
+
+        ready();
+        frame(weak);
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | weak));
+        frame(sparse);
+        EXPECT_THAT(told_to_capture(), ElementsAre(sparse)) << "the view is free";
+        frame(sparse, 25, in_other_format);
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
+        frame(flood), frame(weak, 25, captured);
+        EXPECT_THAT(told_to_capture(), IsEmpty());
     });
 }
 
