@@ -399,6 +399,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
     bool IsRepeatingIR();
+    bool RepeatsOnlyFloods();
     u32 RepeatingIRFrameSet(u32 lines);
     void RepeatingIRInterrupt();
     void RepeatingIRResume();
