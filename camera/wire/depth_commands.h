@@ -30,7 +30,8 @@ struct sCIspCmdChPDEOutputConfig {
     static constexpr std::size_t least = 24;
     sCIspControllerCmdHdrCh header = {};
     std::uint16_t output = 0; ///< which of the depth filter's outputs has buffers of this size
-    std::uint16_t width = 0, height = 0, stride = 0;
+    std::uint16_t width = 0, height = 0;
+    std::uint16_t stride = 0; ///< a multiple of 64, but for the list of points
     std::uint32_t options = 0;
 };
 

@@ -57,8 +57,11 @@ int CDSControllerFiske::PDEOutputConfigure(Channel& chDescr, eCPDEProcOutput out
     constexpr std::size_t pools[] = {CIMAGEFLOW_POOL_ID_PDE_0, CIMAGEFLOW_POOL_ID_PDE_1,
                                      CIMAGEFLOW_POOL_ID_PDE_2, CIMAGEFLOW_POOL_ID_PDE_3,
                                      CIMAGEFLOW_POOL_ID_PDE_5, CIMAGEFLOW_POOL_ID_PDE_4};
+    constexpr std::uint32_t points = 2, unit = 64; // a list has no lines
     if (output >= std::size(pools) || !PoolIsIdle(chDescr, pools[output]))
         return Refuse(chDescr, "no such depth output, or a busy one");
+    if (output != points && stride % unit != 0)
+        return Refuse(chDescr, "the depth engine's lines are multiples of 64 bytes");
     PoolConfigure(*chDescr.dynPool[pools[output]], std::size_t{stride} * height, stride);
     return 0;
 }

@@ -121,6 +121,9 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x1004, {}, failed},
         {0x5009, words({0, 64 | 64 << 16, 0xFFC0})},
         {0x5009, words({0, 64 | 64 << 16, 0x10000}), failed},
+        {0x6002, words({4 | 552 << 16, 656 | 1152 << 16, 0})},
+        {0x6002, words({4 | 552 << 16, 656 | 1104 << 16, 0}), failed}, // lines of 64 bytes
+        {0x6002, words({2 | 3000 << 16, 1 | 24'040 << 16, 0})},        // points are one line
         {0x8106, {5, 0}, failed},
     });
 }
