@@ -2,15 +2,19 @@
 
 #include "camera/filters/PDE/CPDEProc.h"
 #include "camera/wire/properties.h"
-#include "pellum/board.h"
 #include "pellum/check.h"
+#include "pellum/memory/cached.h"
+#include "rtxc/arm.h"
 
 #include <cstring>
 
 namespace {
 
+/// Through the data cache: a reference is unpacked in small steps, between two frames.
 std::span<const std::byte> bytes_of(const sCIspDataFile& file) {
-    return {static_cast<const std::byte*>(pellum::board.pointer_to(file.address)), file.size};
+    const void* const bytes = pellum::cached(pellum::board.pointer_to(file.address));
+    InvalidateDataCacheRange(bytes, file.size);
+    return {static_cast<const std::byte*>(bytes), file.size};
 }
 
 /// For the log. 0: the file is too short for one.
