@@ -140,6 +140,24 @@ TEST(AdaptiveSearch, FindsFarSubjectsWhereTheRangeEndsAtInfinity) {
         }
 }
 
+/// Beside a white sky, and behind one near thing.
+TEST(AdaptiveSearch, FindsALandscapeWhereTheRangeEndsAtInfinity) {
+    for (const bool tracks : {false, true})
+        for (const Subject other : {Subject{0, 0}, Subject{120}})
+            for (const u16 start : {0, 45, 90, 180, 240}) {
+                if (tracks && start > 90) continue;
+                FocusRig rig(adaptive_modes);
+                rig.UseEarlyOut();
+                rig.scene.UseWindows(15);
+                rig.scene.Place({2});
+                std::fill_n(rig.scene.window.begin(), other.depth == 0 ? 4 : 1, other);
+                rig.scene.noise = 0.003;
+                rig.MoveTo(start);
+                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 2, 8)
+                    << tracks << ' ' << other.depth << " from " << start;
+            }
+}
+
 TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
     for (const bool thin_lens : {false, true})
         for (const auto& [start, subject] : {std::pair{120, 16}, {240, 20}, {0, 238}, {132, 238}}) {
@@ -642,26 +660,28 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
 TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {
     std::minstd_rand random;
     for (const bool tracks : {false, true})
-        for (const std::size_t shown : {0, 3}) // in the middle, or only a face beside that
-            for (u16 start = 5; start < 255; start += 30) {
-                FocusRig rig(blur_search);
-                rig.scene.UseBlurObject(BLURM_DEFAULT);
-                if (shown == 0) rig.scene.UseBlurObject(BLURM_FD);
-                rig.scene.Place({110});
-                rig.MoveTo(start);
-                rig.around = [&](const auto& work) {
-                    for (sBlurMTileScores& tile : std::span(rig.scene.blur.tiles).subspan(shown)) {
-                        const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
-                        tile.sharpnessL1[BLURM_DEFAULT] = 0.65f * noise();
-                        tile.sharpnessL2[BLURM_DEFAULT] = 0.53f * noise();
-                        tile.blurConf[BLURM_DEFAULT] = 0;
-                        tile.blurExtent[BLURM_DEFAULT] = 1;
-                    }
-                    work();
-                };
-                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8)
-                    << tracks << ' ' << shown << " from " << start;
-            }
+        for (const int subject : {110, 2})
+            for (const std::size_t shown : {0, 3}) // in the middle, or only a face beside that
+                for (u16 start = 5; start < 255; start += 30) {
+                    FocusRig rig(blur_search);
+                    rig.scene.UseBlurObject(BLURM_DEFAULT);
+                    if (shown == 0) rig.scene.UseBlurObject(BLURM_FD);
+                    rig.scene.Place({float(subject)});
+                    rig.MoveTo(start);
+                    rig.around = [&](const auto& work) {
+                        for (sBlurMTileScores& tile :
+                             std::span(rig.scene.blur.tiles).subspan(shown)) {
+                            const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
+                            tile.sharpnessL1[BLURM_DEFAULT] = 0.65f * noise();
+                            tile.sharpnessL2[BLURM_DEFAULT] = 0.53f * noise();
+                            tile.blurConf[BLURM_DEFAULT] = 0;
+                            tile.blurExtent[BLURM_DEFAULT] = 1;
+                        }
+                        work();
+                    };
+                    EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 8)
+                        << tracks << ' ' << subject << ' ' << shown << " from " << start;
+                }
 }
 
 TEST(BlurSearch, HasAWholeCurveThoughAFaceComesOrGoes) {

@@ -162,9 +162,21 @@ TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     EXPECT_THAT(first_of(track(rig, 250, {290}), 2), ElementsAre(255, 242));
     EXPECT_EQ(rig.lens, 255);
     EXPECT_LE(rig.steps, 25);
-    // After a long climb it doesn't turn round, but stays at its last step.
+    // After a long climb it doesn't turn round.
     EXPECT_TRUE(std::ranges::is_sorted(track(rig, 170, {290})));
-    EXPECT_EQ(rig.lens, 244);
+    EXPECT_EQ(rig.lens, 255);
+}
+
+TEST(PeakTracking, ReachesTheEndsOfTheRange) {
+    for (const focus::Modes modes : {focus::Modes{}, bank_modes, adaptive_modes})
+        for (const int subject : {0, 3, 6, 250, 255})
+            for (int way = 15; way <= 100; way += 5) {
+                FocusRig rig(modes);
+                const int start = subject < 128 ? subject + way : subject - way;
+                track(rig, u16(start), {float(subject)});
+                EXPECT_NEAR(rig.lens, subject, 8)
+                    << modes.newStats << modes.adaptiveSearch << " from " << start;
+            }
 }
 
 TEST(PeakTracking, StaysOnItsHillWhenAHandCoversTheLens) {
