@@ -169,12 +169,13 @@ bool Search::IsLast() const {
            count == AF_MAX_NUM_SEARCH_POSITIONS;
 }
 
-/// The step rule's flags are still those of the position before.
-bool Search::SeemsPastPeak(bool earlyOut) const {
+/// The step rule's flags are still those of the position before. Far from a subject the curve is
+/// flat, and noise alone turns its slope.
+bool Search::SeemsPastPeak(bool earlyOut) {
     constexpr int fewest_positions = 6; // for curves whose steps or measures are less even
     const bool even = !modes_.adaptiveSearch && !modes_.blurMMode;
-    const bool passed =
-        earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode && run_.steps.trail.peakPassed);
+    const bool passed = earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode &&
+                                     run_.steps.trail.peakPassed && SelectorSoFar().SeesChange());
     return passed && !modes_.plintorMode && (even || progress_.index + 1 >= fewest_positions);
 }
 

@@ -483,4 +483,9 @@ bool Selector::tensorBlurMSharpnessEarlyOut(std::size_t object) const {
     return debug.blurEarlyOut[sharpness_L1] || debug.blurEarlyOut[sharpness_L2];
 }
 
+bool Selector::SeesChange() const {
+    return std::ranges::any_of(
+        band_pass, [&](eAFFilter it) { return has_contrast(scan.filter(it), noise_percent); });
+}
+
 } // namespace aaa::focus

@@ -104,6 +104,8 @@ struct Selector {
     bool matrixFocusEarlyOut() const;
     bool tensorFocusEarlyOut() const;
     bool tensorBlurMSharpnessEarlyOut(std::size_t object) const;
+    /// Whether the whole frame has changed by more than noise. What it shows may still be far away.
+    bool SeesChange() const;
 
     /// Where the master camera's focus lies, if that is told, and else the parameters' default.
     u16 DefaultPosition() const;
