@@ -547,8 +547,13 @@ struct TwoExposures : Exposure {
 TEST_F(TwoExposures, FollowTheLightAtSixtyFramesASecond) {
     constexpr std::uint32_t two_at_60 = 6;
     ASSERT_TRUE(begin(two_at_60));
-    lux /= 8;
-    EXPECT_TRUE(settles(watch));
+    const unsigned luma = watch.last.luma;
+    for (int step = 0; step < 3; ++step) {
+        lux /= 2;
+        EXPECT_TRUE(settles(watch));
+        watch.watch(8);
+        EXPECT_NEAR(watch.last.luma, luma, 10);
+    }
 
     // Set by hand, the two fit into the usual ones.
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide));

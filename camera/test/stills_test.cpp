@@ -624,8 +624,35 @@ TEST_F(StillsOfTwoExposures, AreAsBrightAsTheirPreviewAndExposedAsThoseOfOne) {
     ASSERT_TRUE(it.stream.take_still());
     EXPECT_NEAR(it.stills().back().luma, preview.luma, 3);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_COLOR_LSC_STOP>(wide) && it.stream.wait_for_pictures(10));
-    EXPECT_LE(it.shots.back().luma, preview.luma + 3) << "without the table";
+    // Local tones lift the corners, which are dark now.
+    EXPECT_NEAR(it.shots.back().luma, preview.luma, 30) << "without the table";
     EXPECT_TRUE(it.stream.stop());
+}
+
+/// White balance leaves room for the highlights that come from the second exposure.
+TEST_F(StillsOfTwoExposures, AreAsBrightAsThoseOfOneWithAndWithoutLocalTones) {
+    constexpr std::uint32_t one_exposure = 0, two_exposures = 4;
+    chip::PreviewStream& stream = it.stream;
+    system.board.scene().surfaces = chip::subjects::grey_card();
+    system.board.scene().light.lux = 250;
+    ASSERT_TRUE(camera.start(1 << wide));
+    for (const bool local : {false, true}) {
+        SCOPED_TRACE(local ? "with" : "without");
+        ASSERT_TRUE(!local || (chip::start_shading_and_tones(camera, wide) &&
+                               camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_STOP>(wide)));
+        unsigned luma = 0;
+        for (const std::uint32_t configuration : {one_exposure, two_exposures}) {
+            ASSERT_TRUE(stream.configure(configuration, 528, 378) &&
+                        stream.set_output(stream.still, 528, 378) && stream.start() &&
+                        stream.wait_for_pictures(20));
+            const unsigned preview = it.shots.back().luma;
+            ASSERT_TRUE(stream.take_still());
+            EXPECT_NEAR(it.stills().back().luma, preview, 3);
+            if (configuration == one_exposure) luma = preview;
+            EXPECT_NEAR(preview, luma, 10);
+            EXPECT_TRUE(stream.stop());
+        }
+    }
 }
 
 /// The history has frames whose previews were made before.

@@ -86,8 +86,10 @@ Highlights::Highlights(const Job& job) {
                           weights_[n].begin());
     }
 
-    // There are curves for 2, 4, 8 and 16 times the range. The straight line is that for 1.
-    room_ = std::clamp<std::int64_t>(quotient(white_ * one, clips_[1]), one, 16 * one);
+    // The picture stays as dark as white balance has made it, which leaves room for highlights.
+    // What the gain for shading lifts above white is bent below it. There are curves for 2, 4, 8
+    // and 16 times the range. The straight line is that for 1.
+    room_ = std::clamp<std::int64_t>(shading_gain_, one, 16 * one);
     soft_from_ = white_ * get(bank, hr::blend_ratio) / one;
     const std::span<const std::uint32_t> curves = bank.table(hr::soft_clip_table);
     const auto octave = static_cast<std::size_t>(std::bit_width(std::uint64_t(room_ / one)) - 1);
@@ -136,7 +138,7 @@ Pixel Highlights::operator()(Point at, Pixel in, const Shading& shading) const {
                                             std::max<std::int64_t>(clips_[n], 1));
         if (const std::int64_t weight = on_curve(weights_[n], place))
             level += (shading(at, short_exposure(at, n), colours[n]) - level) * weight / one;
-        out[n] = in_range(level * shading_gain_ / one * room_ / one);
+        out[n] = in_range(level * shading_gain_ / one);
     }
     return out;
 }

@@ -18,7 +18,8 @@ class HueMap final : public Stage {
 };
 
 /// The end of the Bayer block. White balance has left room for the highlights, and made the picture
-/// darker by it: here it gets its level back, and a soft clip brings the highlights into range.
+/// darker by it, until tone mapping. Here it gets back what the shading's table lacks, and a soft
+/// clip keeps the corners' highlights in range.
 class Highlights {
   public:
     explicit Highlights(const Job& job);
