@@ -205,11 +205,11 @@ u64 Solver::DetermineSifrTurnoffEIT(s32 type) const {
     return low;
 }
 
-/// In whole flicker bands, if it has any.
+/// In whole flicker bands, if it has any and the time isn't the host's.
 u64 Solver::TimeBesideSifr() const {
     const u64 lines = TwoRates() ? limits.virtFrmHeight : limits.maxVirtFrmHeight;
     const u64 room = limits.TicksOfLines(less(lines, u64{sifrLines} + limits.sensorBlanking0));
-    const u64 band = limits.unitFlickerEIT;
+    const u64 band = TimeIsHosts() ? 0 : limits.unitFlickerEIT;
     return band != 0 && room >= band && room % band > band / 100 ? room - room % band : room;
 }
 
@@ -227,6 +227,8 @@ void Solver::DecideSifr(u64 eit, EITUpdateParams& set, bool noMaxExposure) const
     set.sifrAG = set.sifrDG = set.sifrTurningOff = 0;
     set.sifrWeight = 0;
     if (!sifrMode) return;
+    // The host's time is kept, if need be without a short frame.
+    if (TimeIsHosts() && !noMaxExposure && set.exposure > TimeBesideSifr()) return;
     // The weight fades over half a stop, and is 0 before the short frame goes.
     constexpr u64 hysteresis = 285, halfStop = 362;
     // A frame that grows with its exposure has time for both.

@@ -71,6 +71,8 @@ class Solver : public Part {
     };
     static bool HasSifr(const EITUpdateParams& set) { return set.sifrOn || set.sifrTurningOff; }
     bool TwoRates() const { return tables[table_preview].mode == table_mode_two_rates; }
+    /// A burst's table has times of its own, also while the preview's is the host's.
+    bool TimeIsHosts() const { return exposureMode == mode_manual && exposureAtLimit; }
     u64 LongestTime() const;
     TimeAndGain LookUp(const Table& table, u64 eit, u64 maxExposure, u32 flickerFreq = 0) const {
         return LookUpExposureParamsFromTable(Core(), limits, table, eit, maxExposure, 0,

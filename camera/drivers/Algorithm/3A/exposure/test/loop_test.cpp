@@ -416,6 +416,28 @@ TEST(ExposureLoop, TheLongExposureGetsTheTimeOfTheShortOneThatHasGone) {
     }
 }
 
+TEST(ExposureLoop, TheHostsTimeIsKeptBesideTheShortExposureOrWithoutIt) {
+    for (const int mains_hz : {50, 60})
+        for (const auto& [time, isBeside] : {std::pair{4000, true},
+                                             {12'000, true},
+                                             {16'700, true},
+                                             {20'000, false},
+                                             {33'000, false}}) {
+            SCOPED_TRACE(testing::Message() << mains_hz << " Hz, " << time);
+            Rig rig(1000);
+            rig.mains = u32(mains_hz) << 16;
+            rig.core.SetVirtualFrameSize(SmallScene::line_length, SmallScene::frame_lines,
+                                         SmallScene::frame_lines, 0);
+            rig.scene.meta.isSifrOn = 1;
+            EXPECT_THAT(rig.Frames(20), on_target);
+            rig.core.SetManualMode(AE_MANUAL_MODE_INTEGRATION_TIME);
+            rig.core.SetIntegrationTime(u32(time), false);
+            rig.Frames(20);
+            EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), time / 1000.0, 0.01);
+            EXPECT_EQ(rig.scene.meta.ae.sifrSkipRatio != 0, isBeside);
+        }
+}
+
 TEST(ExposureLoop, WithMoreGainAtTheNominalRateTheShortExposureStaysLonger) {
     Rig rig(1000);
     rig.scene.meta.isSifrOn = 1;
