@@ -33,11 +33,24 @@ u32 Bracketer::ShortestFrame() const {
 
 void Bracketer::Step(EITUpdateParams& set, s16 step, float scale) const {
     const u64 eit = scaled_eit(ForSensor(s.limits.Limited(Scaled(factor_of(step)))), scale);
-    if (s.tables[table_bracket].mode == table_mode_built_in)
-        core_.SetParamsToMeetTargetEIT(eit, set, meta_.ae.vFrameSize);
-    else
-        s.solver.ByTable(eit, table_bracket, set, {.frameHeight = meta_.ae.vFrameSize});
+    const auto solve = [&](EITUpdateParams& frame) {
+        if (s.tables[table_bracket].mode == table_mode_built_in)
+            core_.SetParamsToMeetTargetEIT(eit, frame, meta_.ae.vFrameSize);
+        else
+            s.solver.ByTable(eit, table_bracket, frame, {.frameHeight = meta_.ae.vFrameSize});
+    };
+    solve(set);
     set.request = request_all;
+    if (!set.sifrTurningOff) return;
+
+    // No later frame would make up for the time that the short exposure leaves to this one.
+    EITUpdateParams alone = set;
+    s.solver.sifrWasOn = false;
+    solve(alone);
+    s.solver.sifrWasOn = true;
+    set.exposure = alone.exposure;
+    set.analogGain = alone.analogGain;
+    s.solver.ComputeFrameSize(set, meta_.ae.vFrameSize, true);
 }
 
 void Bracketer::Still(EITUpdateParams& set, bool tele, float scale) const {

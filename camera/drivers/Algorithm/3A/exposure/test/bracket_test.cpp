@@ -176,6 +176,29 @@ TEST_F(Brackets, ABurstInADimRoomHasTheSecondExposureThatItsPreviewLacks) {
     EXPECT_TRUE(result.pair.masterFrames[0].sifrOn);
 }
 
+/// It is brighter only by time, which the preview's second exposure would take.
+TEST_F(Brackets, ABrightFrameHasAllItsLightBehindAPreviewWithTwoExposures) {
+    for (const auto& [mains_hz, lux] : {std::pair{50, 300.f}, {60, 300.f}, {50, 600.f}}) {
+        SCOPED_TRACE(testing::Message() << mains_hz << " Hz, " << lux);
+        mains = u32(mains_hz) << 16;
+        core.SetVirtualFrameSize(SmallScene::line_length, SmallScene::frame_lines,
+                                 SmallScene::frame_lines, 0);
+        scene.meta.isSifrOn = 1;
+        scene.lux = lux;
+        EXPECT_NEAR(Frames(40), 200, 8);
+        ASSERT_TRUE(scene.meta.ae.sifrSkipRatio);
+        params.plan.mode = 1;
+        params.plan.count = 3;
+        std::ranges::copy(std::array{-512, 0, 512}, params.exposures.evSteps);
+        Intake();
+        ASSERT_TRUE(core.GetMetaDataBracketing(Batch(0, 3), params, own, partner));
+        ExpectLevels(result.pair.masterFrames, {50, 200, 800});
+        const EITUpdateParams& bright = result.pair.masterFrames[2];
+        EXPECT_TRUE(bright.sifrTurningOff);
+        EXPECT_GE((bright.vFrameSize - bright.RDOffset + 1) * u64{4128}, bright.exposure);
+    }
+}
+
 /// In bright light the sensor gets less than is computed.
 TEST_F(Brackets, AFrameThatIsTooDarkForALineStillHasOne) {
     core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
