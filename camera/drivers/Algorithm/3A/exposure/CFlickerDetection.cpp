@@ -3,6 +3,7 @@
 #include "pellum/check.h"
 #include "pellum/make.h"
 
+#include <numbers>
 #include <numeric>
 
 using namespace aaa;
@@ -73,7 +74,7 @@ void CFlickerDetection::StartAnew() {
 }
 
 u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const sAEMetaData& meta,
-                               u32 hintFreq) {
+                               u32 hintFreq, u32 microseconds) {
     const int size = int(brightness.size());
     PELLUM_CHECK(PRE, size > 0, return Frequency());
     if (size > m_nStatSize) Init(size);
@@ -91,12 +92,19 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
         StartAnew();
         return Frequency();
     }
-    TakeDifference(brightness, 2 * missing);
-    if (!std::exchange(m_bSkipFrame, false) && DetectFlickering(size, lineCount)) turn();
+    const bool sceneMoves = TakeDifference(brightness, 2 * missing) && BandsMoveIn(microseconds);
+    if (!std::exchange(m_bSkipFrame, false) && DetectFlickering(size, lineCount, sceneMoves))
+        turn();
     return Frequency();
 }
 
-void CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
+bool CFlickerDetection::BandsMoveIn(u32 microseconds) const {
+    const double periods = microseconds * 1e-6 * (Frequency() == 60 ? 100 : 120);
+    return std::cos(2 * std::numbers::pi * periods) < 0.55;
+}
+
+bool CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
+    double alike = 0, before = 0, now = 0;
     u64 above = 0;
     std::size_t telling = 0;
     for (std::size_t i = 0; i < brightness.size(); ++i) {
@@ -107,12 +115,16 @@ void CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwin
         Entry& entry = entries_[i];
         const s64 difference = entry.previous - brightness[i];
         telling += double(std::abs(difference)) > ownSwing * double(own);
-        entry.difference = difference / m_nDiffDivisor;
+        const double last = double(std::exchange(entry.difference, difference / m_nDiffDivisor));
+        alike += last * double(entry.difference);
+        before += last * last;
+        now += double(entry.difference) * double(entry.difference);
         entry.previous = brightness[i];
     }
-    if (3 * telling > brightness.size()) return;
-    for (Entry& entry : std::span(entries_.get(), brightness.size()))
-        entry.difference = 0;
+    if (3 * telling <= brightness.size())
+        for (Entry& entry : std::span(entries_.get(), brightness.size()))
+            entry.difference = 0;
+    return alike > 0.75 * std::sqrt(before * now);
 }
 
 int CFlickerDetection::FindBands(int size) {
@@ -163,8 +175,10 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
                                                                  : Verdict::steady;
 }
 
-bool CFlickerDetection::DetectFlickering(int size, u32 lineCount) {
-    const Verdict verdict = IsFlickering(FindBands(size), size, lineCount);
+bool CFlickerDetection::DetectFlickering(int size, u32 lineCount, bool sceneMoves) {
+    Verdict verdict = IsFlickering(FindBands(size), size, lineCount);
+    // Stripes that a hand lets drift look like bands, but go on as they went.
+    if (verdict == Verdict::flickers && sceneMoves) verdict = Verdict::steady;
     if (verdict == Verdict::unknown) return false;
     if (verdict == Verdict::flickers) {
         ++m_nNumConsecutiveFrames;

@@ -33,9 +33,11 @@ class CFlickerDetection final : public CObject {
     /// count of bands. Refuses a divisor of 0.
     bool TuningParamsSet(const sFlickerDetectionTuningParams& params);
 
-    /// Answers 50 or 60. A hint of one of these holds at once. Smooths the profile in place.
+    /// Answers 50 or 60. A hint of one of these holds at once. Smooths the profile in place. Unless
+    /// the time since the last profile is 0, a picture that moves doesn't pass for flicker.
     std::uint32_t Process(std::span<std::uint32_t> brightness, std::uint32_t lineCount,
-                          const sAEMetaData& meta, std::uint32_t hintFreq);
+                          const sAEMetaData& meta, std::uint32_t hintFreq,
+                          std::uint32_t microseconds = 0);
 
     int m_nToleranceValidFlickerBandCnt = 0; ///< more irregular bands that a frame may have
     /// A frame with an unlikely count of bands then says nothing, instead of "no".
@@ -58,12 +60,15 @@ class CFlickerDetection final : public CObject {
     void StartAnew();
     /// By such a share of the brightness the assumed mains may still swing. Unless a third of the
     /// rows change by more, the frame says nothing: something may move in a few. Otherwise all
-    /// count, also those that a window lights, which show little of the lamps' swing.
-    void TakeDifference(std::span<std::uint32_t> brightness, double ownSwing);
+    /// count, also those that a window lights, which show little of the lamps' swing. Answers
+    /// whether the picture changes the way it did before.
+    bool TakeDifference(std::span<std::uint32_t> brightness, double ownSwing);
+    /// Whether the other mains' bands are elsewhere after such a time.
+    bool BandsMoveIn(std::uint32_t microseconds) const;
     int FindBands(int size);
     Verdict IsFlickering(int bands, int size, std::uint32_t lineCount) const;
     /// Answers whether the evidence is now enough.
-    bool DetectFlickering(int size, std::uint32_t lineCount);
+    bool DetectFlickering(int size, std::uint32_t lineCount, bool sceneMoves);
 
     eCAEAntiFlickeringMode m_eAntiFlickerMode;
     const int m_nConsecutiveFrameThreshold; ///< is only shown

@@ -20,7 +20,7 @@ class MainsFrequency {
         if (frequency == 50 * hertz) hint_ = frequency;
     }
     /// Answers the frequency for this frame.
-    u32 Measure(const aaa::StatsView& stats, const sAEMetaData& applied);
+    u32 Measure(const aaa::StatsView& stats, const sMetaData& meta);
     /// `lux` is that of the last result, if there has been one.
     void Report(sAEPhotometerData data, bool apply, std::optional<std::uint16_t> lux, u32 board);
 
@@ -37,4 +37,5 @@ class MainsFrequency {
     u32 fixed_ = 0, hint_ = 0, detected_ = 60 * hertz;
     u32 holdOff_ = 0; ///< reports that are still to be ignored
     std::uint16_t lastLux_ = 0;
+    std::uint64_t measuredAt_ = 0; ///< time code
 };

@@ -185,7 +185,7 @@ void AEChannel::Run(Purpose purpose) {
     const sMetaData& meta = frame->meta;
     sAEMetaDataExt& result = frame->result;
     framesSkipped = 0;
-    u32 frequency = mains.Measure(frame->stats, meta.ae);
+    u32 frequency = mains.Measure(frame->stats, meta);
     constexpr u32 replayed = 2;
     if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
         input != nullptr && input->origin == replayed)

@@ -206,13 +206,16 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
         scene.Header().lrsHeight = measuredLines;
         CFlickerDetection detector("flicker", nullptr, eCAEAntiFlickeringMode(assumed == 60), 7);
         detector.Config(scene.pixel_clock, scene.line_length);
+        u64 time = 0;
         for (int frame = 1; frame <= 60; ++frame) {
             scene.Shoot();
             FlickerProfile profile = *FlickerProfile::Of(scene.Stats());
             for (u32& row : std::span(profile.rows).first(16))
                 row += window;
             profile.rows[0] += frame % 2 * hand;
-            if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae, 0) != assumed)
+            const u64 before = std::exchange(time, scene.meta.timestamp);
+            if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae, 0,
+                                 u32((time - before) / 6)) != assumed)
                 return frame;
         }
         return 0;
@@ -289,6 +292,19 @@ TEST(FlickerDetection, AMovingSubjectIsNoFlicker) {
     EXPECT_EQ(found(2048, 15), 50u); // as wide as a band of the lamps
     EXPECT_EQ(found(2048, 20), 60u);
     EXPECT_EQ(found(2816, 11), 60u); // where the lamps have more than one
+}
+
+TEST(FlickerDetection, StripesBeforeACameraInTheHandAreNoFlicker) {
+    sAEMetaData exposure = {};
+    exposure.integrationTimeUs = 8333;
+    CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
+    detector.Config(349'714'284, 4616);
+    for (int frame = 0; frame < 300; ++frame) {
+        u32 rows[32];
+        for (u32 row = 0; row < std::size(rows); ++row)
+            rows[row] = u32(100'000 + 30'000 * std::sin((row + 2 * std::sin(frame * 0.05)) * 0.65));
+        ASSERT_EQ(detector.Process(rows, 2320, exposure, 0, 33'367), 60u) << frame;
+    }
 }
 
 struct HdrRatio : testing::Test {
