@@ -34,7 +34,11 @@ eAFActivity activity_of(const Activities& state, eAFPeakTrackingType type, bool 
 
 void CAFAFE::GetMetaData(sAFMetaData& out, Host* host, bool adaptiveSearch, bool jitterEnable) {
     const Search::Progress& progress = search_.progress();
-    u16 measured = progress.index >= 0 ? settings_.scanPos[progress.index] : unmeasured;
+    // When a search has ended, the lens goes on, and the list may be another.
+    const bool rests = state_.oneShot == AF_ONE_SHOT_IDLE || state_.oneShot == AF_ONE_SHOT_DONE;
+    u16 measured = progress.index < 0 ? unmeasured
+                   : rests            ? out.lensPosition
+                                      : settings_.scanPos[progress.index];
     u16 target = run_.focusPosOverride < no_position ? run_.focusPosOverride : run_.bestScanPos;
     if (adaptiveSearch && jitterEnable && state_.oneShot == AF_ONE_SHOT_PROBING)
         measured = target = run_.probe.lensTarget;
@@ -64,7 +68,9 @@ void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
 
 void CAFAFE::GetManualPositionMetaData(sAFMetaData& out, Host* host) {
     positioning_.manualTagReported = positioning_.manualTag;
-    GetMetaDataCommon(out, host, positioning_.manualTargetPos, run_.bestScanPos);
+    const u16 reported =
+        IsFollowPositionInProcess() ? positioning_.followTargetPos : positioning_.manualTargetPos;
+    GetMetaDataCommon(out, host, reported, run_.bestScanPos);
     out.done = state_.manual == AF_MOVE_MADE;
 }
 

@@ -62,7 +62,7 @@ TEST(FocusReports, TheSectionsAfterAMatrixSearch) {
         return (window_score(rig, 100, lens, filter) + window_score(rig, 130, lens, filter)) / 2;
     };
     expect_fields(rig.host, {{0, 8, mean(100)},
-                             {8, 2, 192},
+                             {8, 2, 100},
                              {10, 2, 100},
                              {20, 2, 1},
                              {22, 2, 0},
@@ -233,6 +233,14 @@ TEST(FocusReports, ATrackingRunThatIsCutOffReportsNoPositionAnyMore) {
     rig.core.StayAt(90);
     rig.core.GetPeakTrackingMetaData(rig.out, &rig.host);
     EXPECT_EQ(rig.host.reportedPosition, 90);
+}
+
+TEST(FocusReports, ALensThatFollowsReportsWhereItGoesNotWhereTheHostSentIt) {
+    FocusRig rig;
+    rig.MoveTo(60);
+    rig.core.FollowPositionSet(120, false);
+    rig.core.GetManualPositionMetaData(rig.out, &rig.host);
+    EXPECT_EQ(rig.host.reportedPosition, 120);
 }
 
 } // namespace

@@ -953,6 +953,8 @@ TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
         ASSERT_NE(it.frames_until(runs), 0u);
         EXPECT_NE(it.frames_until(std::not_fn(runs)), 0u) << "it would never skip a frame";
         EXPECT_THAT(it.tele.path, ElementsAre(10, 0, 16, 32, 48, 64, 80, 40));
+        it.pass(1);
+        EXPECT_EQ(it.tele.host().reportedPosition, 40);
         u32 distance = 0;
         it.filter->FocusSlaveDistGet(1, &distance);
         EXPECT_EQ(distance, 77u);
