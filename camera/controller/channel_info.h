@@ -192,6 +192,7 @@ struct sDSCFrameGeometry {
     std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> croppedRectScaler = {};
     sBTRect yccCrop = {}, auxCrop = {};
     std::uint8_t besOutSel = 0; ///< which output is the preview: a scaler's, or 2 for YCC
+    std::uint8_t sbsShift = 0;  ///< 1: lines are halved before the front-end scaler
 };
 
 struct sDSCChannelInfo : sDSCChannelDefaults,
@@ -279,8 +280,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults,
     bool bUseSecondaryStatAF = false; ///< the partner's statistics serve its focus
     bool dualFlow = false;
     bool statsLentToPartner = false;
-    bool bSBSEnabled = false;  ///< side by side: two halves of a line at once
-    std::uint8_t sbsShift = 0; ///< 1: lines are halved before the front-end scaler
+    bool bSBSEnabled = false; ///< side by side: two halves of a line at once
 
     // --- geometry, beside what a frame has ---
     /// The stream's, while a frame of the host's has another.

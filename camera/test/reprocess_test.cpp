@@ -176,14 +176,20 @@ TEST_F(Reprocessing, ABlockStillTellsWhichPartOfTheSensorThePictureShows) {
     EXPECT_TRUE(room.close());
 }
 
+/// Only its own configuration halves lines.
 TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
-    constexpr std::uint32_t widest = 4;
+    constexpr std::uint32_t widest = 4, photographs = 0;
     ASSERT_TRUE(room.close());
     ASSERT_TRUE(room.expose(widest, 10));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = widest}));
-    ASSERT_TRUE(room.open());
-    ASSERT_TRUE(room.develop());
-    EXPECT_LT(room.difference(), 1);
+    for (const std::uint32_t selected : {photographs, widest}) {
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = selected}));
+        ASSERT_TRUE(room.open());
+        ASSERT_TRUE(room.develop());
+        EXPECT_LT(room.difference(), 1) << selected;
+        if (selected == widest) break;
+        ASSERT_TRUE(room.close());
+    }
 
     // Stills keep all columns: too many for a picture of this size, as the scalers make nothing
     // smaller than a quarter. It shows those on the left.

@@ -6,6 +6,7 @@
 #include "camera/controller/Cresk/fes_sizing.h"
 #include "camera/controller/Cresk/tables.h"
 #include "camera/controller/base/layouts.h"
+#include "camera/devices/CSensorTuningParam.h"
 #include "camera/filters/AlgoControl/CAlgoControlBESProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
@@ -191,6 +192,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     sCICConfigurationGet mode = {};
     must(chDescr.hIC->ConfigurationGet(chDescr.id, input.configIndex, &mode,
                                        CONTEXT_SWITCH_CONFIG_NONE));
+    const std::uint8_t halves = Tuning(chDescr.id).EnableFHS(input.configIndex);
     // The rows of a second exposure lie below the picture's.
     const sSize16 raw = input.size;
     const sBTRect frame = whole(raw.width, raw.height >> mode.sifrOn);
@@ -199,7 +201,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
 
     // The first versions told nothing of the front-end scaler.
     if (crop.width == 0 || scaled.width == 0) {
-        crop = whole(frame.width >> chDescr.sbsShift, frame.height);
+        crop = whole(frame.width >> halves, frame.height);
         scaled = {static_cast<std::uint16_t>(crop.width), static_cast<std::uint16_t>(crop.height)};
     }
     if (raw.width > chDescr.cfgSize.width || raw.height > chDescr.cfgSize.height ||
@@ -211,13 +213,14 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
     const bool fits = frame.width == chDescr.rawWidth && frame.height == chDescr.rawHeight &&
                       scaled.width == chDescr.fesOutputWidth &&
                       scaled.height == chDescr.fesOutputHeight &&
-                      camera::same(crop, chDescr.fesCrop);
+                      camera::same(crop, chDescr.fesCrop) && halves == chDescr.sbsShift;
     if (fits && !force) return 0;
     if (!chDescr.streamGeometry) chDescr.streamGeometry = chDescr;
     const std::uint8_t preview = input.previewStream;
     chDescr.besOutSel = version >= first_version_with_preview && preview <= 2 ? preview : 0;
     chDescr.rawWidth = static_cast<std::uint16_t>(frame.width);
     chDescr.rawHeight = static_cast<std::uint16_t>(frame.height);
+    chDescr.sbsShift = halves;
     chDescr.binningH = mode.binW;
     chDescr.binningV = mode.binH;
     chDescr.xOffset = mode.xOffset;

@@ -380,14 +380,15 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
 
 /// The sensor's stream may start again without a new configuration.
 void CDSControllerCresk::StreamRestore(Channel& chDescr) {
+    if (chDescr.streamGeometry) {
+        static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
+        chDescr.streamGeometry.reset();
+        must(chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel));
+    }
     DetermineFlowType(chDescr);
     must(hBayerProc->SBSEnable(chDescr.id, chDescr.bSBSEnabled));
     must(chDescr.hIC->StreamingModeSet(chDescr.id, STREAMING_MODE_OTF, true));
     chDescr.bProcWindowUpdate = true; // the capture filter has those of the host's frames
-    if (!chDescr.streamGeometry) return;
-    static_cast<sDSCFrameGeometry&>(chDescr) = *chDescr.streamGeometry;
-    chDescr.streamGeometry.reset();
-    must(chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel));
 }
 
 /// A replay that was never started would take the next session's first stream.
