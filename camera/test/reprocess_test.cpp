@@ -176,6 +176,47 @@ TEST_F(Reprocessing, ABlockStillTellsWhichPartOfTheSensorThePictureShows) {
     EXPECT_TRUE(room.close());
 }
 
+TEST_F(Reprocessing, APhotographShowsWhatThePreviewHasShown) {
+    constexpr std::uint32_t photographs = 0, read_in_part = 1, cropped_in_memory = 2,
+                            with_halved_lines = 4;
+    const auto part = [&] { return show_part(); };
+    const auto zoom = [&] {
+        return bool{camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x800})};
+    };
+    const std::pair<std::uint32_t, std::function<bool()>> frames[] = {
+        {binned, part}, {with_halved_lines, part}, {cropped_in_memory, zoom}, {read_in_part, zoom}};
+    chip::PreviewStream stream(camera, wide);
+    for (const auto& [configuration, arrange] : frames) {
+        room.arrange = arrange;
+        ASSERT_TRUE(
+            room.close() && room.expose(configuration, 14) &&
+            camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = photographs}) &&
+            stream.set_output(stream.still, room.width, room.height) && room.open());
+        for (const std::uint32_t still : {0, 1}) {
+            ASSERT_TRUE(
+                camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = still}));
+            EXPECT_TRUE(room.develop());
+            EXPECT_LT(room.difference(), 1) << configuration << ' ' << still;
+        }
+    }
+
+    // A photograph's own crop counts from the first row that the sensor has delivered.
+    Input& input = *room.recorded().section<Input>();
+    sRect16& delivered = input.sensorReadOutCropRect;
+    ASSERT_GT(delivered.y, 0);
+    input.window = input.rawDMASrcCropRect = {0, 0, delivered.width, delivered.height};
+    input.windowOutput = {delivered.width, delivered.height};
+    input.fesCrop = {1200, 200, room.width, room.height};
+    room.recorded().section<sCIspMetaDataSharedOutput>()->validRectYuv[2] = {0, 0, room.width,
+                                                                             room.height};
+    ASSERT_TRUE(room.develop());
+    room.original = room.developed;
+    delivered.y = 0;
+    ASSERT_TRUE(room.develop());
+    EXPECT_LT(room.difference(), 1);
+    EXPECT_TRUE(room.close());
+}
+
 /// Only its own configuration halves lines.
 TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
     constexpr std::uint32_t widest = 4, photographs = 0;

@@ -142,6 +142,16 @@ void FrameSetup::BESReplay() {
         hostOutput->validRectYuv[2].width != 0 && hostOutput->validRectYuv[2].height != 0;
     const bool of_second = !of_still && hostInput->previewStream == IMAGE_BE_OUTPUT_1;
     const sBTRect crop = of_second ? second : widened(hostInput->fesCrop);
+    if (d.bStillCap && !of_still) {
+        // The photograph shows what the preview has, but doesn't go through the front-end scaler.
+        const sRectSize& scaled = meta.zoom.windows.fes.size;
+        if (!lies_within(crop, scaled.width, scaled.height)) return;
+        sBTRect& still = bes.cropRect[IMAGE_BE_OUTPUT_STILL];
+        still = Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop, false);
+        still.x -= raw.rawDMASrcCropRect.x;
+        still.y -= raw.rawDMASrcCropRect.y;
+        return StillRectSet();
+    }
     const sRect16 largest = hostInput->rawDMASrcCropRect;
     const sSize16 size = !of_still ? hostOutput->size
                                    : sSize16{std::min(u16(crop.width), largest.width),
@@ -163,7 +173,11 @@ void FrameSetup::BESReplay() {
     out.outFormat = *format;
     out.chromaOffsetH = hostOutput->chromaOffset[0];
     out.chromaOffsetV = hostOutput->chromaOffset[1];
-    if (d.bStillCap) StillRectSet();
+    if (!d.bStillCap) return;
+    // It is recorded as a part of what the sensor has delivered.
+    bes.cropRect[output].x += meta.zoom.binningRect.x;
+    bes.cropRect[output].y += meta.zoom.binningRect.y;
+    StillRectSet();
 }
 
 void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
