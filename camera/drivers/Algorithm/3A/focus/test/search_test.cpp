@@ -488,20 +488,22 @@ TEST(AdaptiveSearch, AGentleSlopeEndsNoScanInEitherDirection) {
 
 /// Far from it the curve is flat, and noise turns its slope again and again.
 TEST(AdaptiveSearch, FindsANearSubjectFromFarAwayInSpiteOfNoise) {
-    for (const bool films : {false, true})
-        for (const u16 start : {0, 4}) {
-            FocusRig rig(adaptive_modes);
-            rig.UseEarlyOut();
-            rig.core.TensorModeConfigSet({.tensorProfile = films}, {});
-            rig.scene.meta.af.afStepSizeFine = 5;
-            rig.scene.meta.af.afStepSizeMedium = 8;
-            rig.scene.meta.af.afStepSizeCoarse = 12;
-            rig.scene.UseWindows(9);
-            rig.scene.Place({220, 0.6f});
-            rig.scene.noise = 0.003;
-            rig.MoveTo(start);
-            EXPECT_NEAR(rig.Search(), 220, 8) << films << " from " << start;
-        }
+    for (const bool tracks : {false, true})
+        for (const bool films : {false, true})
+            for (const u16 start : {0, 20}) {
+                FocusRig rig(adaptive_modes);
+                rig.UseEarlyOut();
+                rig.core.TensorModeConfigSet({.tensorProfile = films}, {});
+                rig.scene.meta.af.afStepSizeFine = 5;
+                rig.scene.meta.af.afStepSizeMedium = 8;
+                rig.scene.meta.af.afStepSizeCoarse = 12;
+                rig.scene.UseWindows(4);
+                rig.scene.Place({220, 0.6f});
+                rig.scene.noise = 0.003;
+                rig.MoveTo(start);
+                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 220, 8)
+                    << tracks << ' ' << films << " from " << start;
+            }
 }
 
 TEST(AdaptiveSearch, TheProbeDecidesWhereTheScanStarts) {
