@@ -37,7 +37,7 @@ int slice_step(int least, int rows) {
 
 /// How often the device's attitude counts within a frame.
 int poses_of(std::uint16_t frameRate) {
-    return frameRate > frames_a_second(120) ? 1 : frameRate >= frames_a_second(115) ? 2 : 6;
+    return is_above_120(frameRate) ? 1 : frameRate >= frames_a_second(115) ? 2 : 6;
 }
 
 } // namespace

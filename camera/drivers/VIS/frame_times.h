@@ -12,6 +12,9 @@ constexpr std::uint16_t frames_a_second(unsigned rate) {
     return static_cast<std::uint16_t>(rate << 8);
 }
 
+/// Whole lines make a frame at 120 a second a little shorter.
+constexpr bool is_above_120(std::uint16_t frameRate) { return frameRate >= frames_a_second(121); }
+
 inline double seconds_of(std::uint64_t timestamp) {
     return static_cast<double>(timestamp) / IspTimestampFrequency();
 }

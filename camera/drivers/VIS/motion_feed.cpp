@@ -57,7 +57,7 @@ void CVisCtrlDrv::MotionAwait(const CMotionService& motion, const sMetaData& met
     const double zoom = std::max(zoom_of(job), 0.01), readout = crop.readoutTime / 1000.0;
     const double start = 1000 * seconds_of(meta.timestamp) + readout * crop.y / crop.rows +
                          (1 - 1 / zoom) * readout * 0.5 + 3 - meta.ae.integrationTimeUs / 2000.0;
-    const double part = meta.frameRate > frames_a_second(120) ? 0.5 : 1;
+    const double part = is_above_120(meta.frameRate) ? 0.5 : 1;
     const double captured = start + part * readout / zoom;
     const double late = captured - 1000 * SampleTime(*pMotion, false);
     if (late > silence) return;

@@ -355,6 +355,19 @@ TEST_F(SteadyVideo, NoFrameWaitsForAHubThatSendsNothing) {
     });
 }
 
+/// A frame of whole lines can be a little shorter than 1/120 s.
+TEST_F(SteadyVideo, AFilmAtAHundredAndTwentyHasTwoPosesAFrame) {
+    with_channel([](AlgoChannel& channel) {
+        MovingCamera it(channel, turning);
+        for (const auto& [rate, poses] : {std::pair{0x7800, 2u}, {0x7804, 2u}, {0xF000, 1u}}) {
+            it.d.hVisDrv->StreamReset();
+            it.meta.frameRate = static_cast<std::uint16_t>(rate);
+            it.frame({2112, 1188, 704, 396, 2112, 1188});
+            EXPECT_EQ(it.seen<std::uint32_t>(debug, 8 + 24), poses) << rate;
+        }
+    });
+}
+
 TEST_F(SteadyVideo, AnySizeAndRateCanBeSteadiedOrIsLeftAlone) {
     with_channel([](AlgoChannel& channel) {
         MovingCamera it(channel, turning);
