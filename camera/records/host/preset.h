@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camera/records/faces/detection.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_lens.h"
@@ -31,6 +32,11 @@ inline void host_block_preset(const HostBlock& block) {
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = awb->slaveCount = 0;
     if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
         motion->kind = 1, motion->count = 0;
+    // Not every frame with key points is worked out before its buffer comes round again.
+    if (auto* const found = block.section<sCIspMetaDataSharedFoundKeypoints>()) {
+        std::ranges::fill(found->tileCount, 0);
+        found->clipCount = found->keyCount = 0;
+    }
     // Only steadied frames meet the stabiliser.
     constexpr std::uint32_t stabiliser_version = 4, followed_or_warped = 3;
     if (auto* const warp = block.section<sCIspMetaDataSharedVisTransform>())

@@ -101,7 +101,7 @@ TEST(RecordedBlock, OneThatCannotBeLaidOutStaysAsItIs) {
 struct ReplayedFrame {
     ReplayedFrame() {
         HostLayout layout;
-        for (const std::size_t section : {28, 35, 40, 44, 54})
+        for (const std::size_t section : {27, 28, 35, 40, 44, 54})
             layout.enable(section, true);
         for (std::size_t i = 0; i < 2; ++i) {
             bytes[i].resize(layout.size());
@@ -126,6 +126,15 @@ TEST(RecordedBlock, CheckpointsAreCarriedWhileTheHostMovesSections) {
     });
     for (int n = 0; n < 100'000; ++n)
         ic::checkpoints_copy(it.recorded, it.frame, 0);
+}
+
+TEST(RecordedBlock, AUsedBufferHasNoKeyPointsBeforeItsFrameHas) {
+    const ReplayedFrame it;
+    std::ranges::fill(it.frame.bytes(CISP_META_DATA_KEYPOINTS), std::byte{0xEE});
+    host_block_preset(it.frame);
+    const auto& found = *it.frame.section<sCIspMetaDataSharedFoundKeypoints>();
+    EXPECT_EQ(found.keyCount + found.clipCount, 0u);
+    EXPECT_THAT(found.tileCount, testing::Each(0));
 }
 
 TEST(RecordedBlock, ADetectorsCheckpointIsCarriedIntoAUsedBufferUnlessAnotherVersionHasMadeIt) {
