@@ -41,10 +41,12 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
     default: {
         const float least = float(u64{limits.shortest} << 8);
         // By its light alone a near subject looks bright enough without. Where it has gone out in
-        // vain, it goes again when there is twice as much.
-        const float enough = litByNeed && wantedAtEnd != 0 ? wantedAtEnd / 2 : least;
-        if (lit && wanted < enough) {
+        // vain, it goes again when there is twice as much, or after a while: daylight that has come
+        // since may be no brighter.
+        const bool inVain = litByNeed && wantedAtEnd != 0 && keptOn < longestKeptOn;
+        if (lit && wanted < (inVain ? wantedAtEnd / 2 : least)) {
             wantedAtEnd = wanted;
+            keptOn = 0;
             choose(held, limits.longest, false);
         } else if (!lit && wanted >= float(u64{limits.maxGain} * limits.longest)) {
             next = {limits.longestLit, u16(std::min(unity, limits.maxGain))};
@@ -53,6 +55,7 @@ void irAEMetaData::calculateNextSettings(u32 mode, u32 pattern, const Limits& li
             if (!lit && wanted <= 2 * held) wantedAtEnd = 0;
             // The subject has gone away.
             if (lit && wanted >= least) wantedAtEnd = wantedAtEnd != 0 ? least : 0;
+            keptOn += lit && wanted < least;
             choose(wanted, lit ? limits.longestLit : limits.longest, lit);
         }
     }

@@ -62,6 +62,8 @@ struct irAEMetaData {
     bool irDoubletPending = false, irDoubletTagged = false;
     /// Under the light when it last went out, and 0 once a frame has been bright enough without.
     float wantedAtEnd = 0;
+    static constexpr u32 longestKeptOn = 300;
+    u32 keptOn = 0; ///< frames since then that looked bright enough under the light
 };
 
 /// The first bin at which nine tenths of the samples are reached; -1 without a histogram.

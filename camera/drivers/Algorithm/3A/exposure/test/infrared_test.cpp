@@ -165,9 +165,9 @@ TEST_F(Infrared, TheLightComesOnInTheDarkAndGoesOffInDaylight) {
     EXPECT_EQ(scene.meta.ae.strobePattern, 0u);
 }
 
-/// Under the light alone it looks bright enough without.
-TEST_F(Infrared, TheLightStaysOnForANearSubjectInTheDark) {
-    const auto changes = [&](float room, float flood, int frames) {
+struct InfraredInTheDark : Infrared {
+    /// How often the light changes. `flood` is as much of it as comes back from the subject.
+    int changes(float room, float flood, int frames) {
         int count = 0;
         scene.lux = room;
         for (u32 before = scene.meta.ae.strobePattern; frames-- > 0;
@@ -179,7 +179,11 @@ TEST_F(Infrared, TheLightStaysOnForANearSubjectInTheDark) {
             Send();
         }
         return count;
-    };
+    }
+};
+
+/// Under the light alone it looks bright enough without.
+TEST_F(InfraredInTheDark, TheLightStaysOnForANearSubject) {
     for (const float flood : {2000.f, 8000.f, 100'000.f}) { // from afar to very near
         SCOPED_TRACE(flood);
         EXPECT_LE(changes(1, flood, 60), 6) << "it may try the dark twice";
@@ -189,6 +193,19 @@ TEST_F(Infrared, TheLightStaysOnForANearSubjectInTheDark) {
         EXPECT_EQ(changes(20'000, 1000, 30), 1);
         EXPECT_EQ(scene.meta.ae.strobePattern, 0u) << "in daylight";
     }
+}
+
+/// Daylight is no brighter than the hand was under the light.
+TEST_F(InfraredInTheDark, TheLightEndsInDaylightAlsoBehindAHandBeforeTheCamera) {
+    for (const float daylight : {20'000.f, 100'000.f}) {
+        SCOPED_TRACE(daylight);
+        changes(1, 100'000, 60);
+        ASSERT_EQ(scene.meta.ae.strobePattern, 3u);
+        EXPECT_EQ(changes(daylight, 300, 320), 1);
+        EXPECT_EQ(scene.meta.ae.strobePattern, 0u);
+    }
+    changes(1, 100'000, 60);
+    EXPECT_LE(changes(1, 100'000, 900), 6) << "it seldom tries the dark";
 }
 
 TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
