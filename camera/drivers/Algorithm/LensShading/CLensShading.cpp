@@ -258,8 +258,9 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
     it.windowRows = std::uint16_t(window.height);
     it.binnedCropX = std::uint16_t(it.cropX >> it.binningH);
     it.binnedCropY = std::uint16_t(it.cropY >> it.binningV);
-    it.binnedIntervalX = (it.intervalX >> it.binningH) - 1;
-    it.binnedIntervalY = (it.intervalY >> it.binningV) - 1;
+    // Rounded up: a grid that is too narrow has no gain for the last columns.
+    it.binnedIntervalX = (it.intervalX - 1) >> it.binningH;
+    it.binnedIntervalY = (it.intervalY - 1) >> it.binningV;
     return it;
 }
 

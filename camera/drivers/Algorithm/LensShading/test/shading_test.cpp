@@ -109,6 +109,14 @@ TEST_F(Shading, EveryGeometryComesOutFlat) {
         }
 }
 
+TEST_F(Shading, ATightGridOfOddIntervalsReachesTheEdgesOfABinnedPicture) {
+    ASSERT_TRUE(shader->SetCalibration(*calibration(33, 25)) && shader->SetCrop(whole_sensor(1)));
+    const uLensShadingConfiguration& config = make();
+    for (const auto& [x, y] : {std::pair{width / 2 - 1, height / 4}, {width / 4, height / 2 - 1}})
+        EXPECT_NEAR(applied(config, LS_PLANE_GR, x, y) / gain_at(LS_PLANE_GR, 2 * x, 2 * y), 1,
+                    0.07);
+}
+
 TEST_F(Shading, AGridThatWasMeasuredOnABinnedPictureFitsEachMode) {
     sLSParamsCropped video = whole_sensor(), binned = whole_sensor(1);
     video.cropY = 378;
