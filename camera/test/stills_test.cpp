@@ -11,12 +11,13 @@ namespace camera::test {
 namespace {
 
 struct Stills : WholeCamera {
-    void begin(float lux, std::uint32_t configuration = binned) {
+    void begin(float lux, std::uint32_t configuration = binned, std::uint32_t width = 528,
+               std::uint32_t height = 378) {
         system.board.scene().surfaces = chip::subjects::wall(0.7f);
         system.board.scene().light.lux = lux;
         system.board.isp().set_detail(chip::Detail{24}); // enough for a wall
         ASSERT_TRUE(camera.start(1 << wide));
-        ASSERT_TRUE(it.start(configuration, 528, 378) && it.stream.wait_for_pictures(10));
+        ASSERT_TRUE(it.start(configuration, width, height) && it.stream.wait_for_pictures(10));
         before = it.shots.back();
     }
     void TearDown() override {
@@ -249,13 +250,39 @@ TEST_F(Stills, AFlashThatARestCutsOffHoldsUpNoBurst) {
 struct StillsByConfiguration : Stills, testing::WithParamInterface<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(, StillsByConfiguration, testing::Values(binned, small_configuration));
 
-TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
-    ASSERT_NO_FATAL_FAILURE(begin(0.2f, GetParam()));
+struct FlashCase {
+    std::uint32_t configuration, width = 528, height = 378;
+    const chip::SensorChip* other_sensor = nullptr;
+};
+struct StillsByFlash : Stills, testing::WithParamInterface<FlashCase> {
+    StillsByFlash() {
+        using namespace chip::calibration;
+        if (GetParam().other_sensor == nullptr) return;
+        Module module = measured_module(Position::wide, system.board.scene().optics[wide]);
+        module.shading = {17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255)};
+        system.cameras.fit(wide, *GetParam().other_sensor, {.nvm = wide_image(module)});
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, StillsByFlash,
+                         testing::Values(FlashCase{binned}, FlashCase{small_configuration},
+                                         FlashCase{7, 528, 378, &chip::imx405}));
+
+TEST_P(StillsByFlash, LightTheDarkFromTopToBottom) {
+    const auto& [configuration, width, height, sensor] = GetParam();
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f, configuration, width, height));
+    std::array<int, 2> ends = {};
+    it.stream.on_picture = [&, take = it.stream.on_picture](const auto& picture) {
+        if (picture.output == it.stream.still)
+            ends = {picture.ycc(width / 2, height / 10)[0],
+                    picture.ycc(width / 2, height * 9 / 10)[0]};
+        take(picture);
+    };
     ASSERT_TRUE(it.flash());
     const auto still = it.stills().at(0);
     EXPECT_EQ(still.flashOutput, 1);
     EXPECT_GT(still.luma, before.luma + 30);
     EXPECT_LT(still.luma, 220);
+    EXPECT_NEAR(ends[0], ends[1], 20);
     EXPECT_GT(still.toneLux, before.toneLux + 15) << "toned like the dark";
     expect_the_old_preview();
 }

@@ -246,10 +246,10 @@ void ImageSensor::pulse_flash(SensorFrame& frame) {
     if (!flash_wanted_ || get(layout_.flash.enable) == 0) return;
     flash_wanted_ = false;
     const double line = frame.line_seconds * ticks_a_second;
-    constexpr unsigned from_exposure = 2, sign = 1 << 17;
+    const double beyond = 1u << layout_.flash.bits;
     double delay = get(layout_.flash.delay) * line;
-    if (get(layout_.flash.mode) == from_exposure) {
-        if (get(layout_.flash.delay) & sign) delay -= 2.0 * sign * line;
+    if (get(layout_.flash.mode) == layout_.flash.from_exposure) {
+        if (get(layout_.flash.delay) >= beyond / 2) delay -= beyond * line;
         delay += (frame.period_seconds - exposing_->exposure.seconds) * ticks_a_second;
     }
     frame.flash_from = whole_ticks(double(frame.start) + delay);

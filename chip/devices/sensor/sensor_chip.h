@@ -101,7 +101,9 @@ struct SensorLayout {
     Place ready = {};       ///< for an update of the chip's own firmware
     struct Flash {
         Place trigger = {}, enable = {}, delay = {}, width = {};
-        Place mode = {}; ///< 2: the delay has a sign, and counts from the start of an exposure
+        Place mode = {};
+        /// In this mode the delay has a sign, in so many bits, and counts from an exposure's start.
+        unsigned from_exposure = 2, bits = 18;
     } flash = {};
     struct Thermometer {
         Place place = {};

@@ -45,14 +45,16 @@ constexpr SensorLayout imx403_layout = [] {
     SensorLayout it = imx343_layout;
     it.margin = 64;
     it.early_start = {};
+    it.flash.mode = {0x5211, 1};
+    it.flash.from_exposure = 1;
+    it.flash.bits = 21;
     it.thermometer = {{0x012a, 2}, 2047};
     return it;
 }();
 
 constexpr SensorLayout imx405_layout = [] {
-    SensorLayout it = imx343_layout;
+    SensorLayout it = imx403_layout;
     it.margin = 32;
-    it.early_start = {};
     it.thermometer = {{0x012a, 2}, 2032};
     it.first_silicon_black = {0x0418, 0x041c, 2};
     return it;
