@@ -54,11 +54,13 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
     // have begun: what comes doesn't continue the curve. When blur results stop, the contrast of
     // the whole run is there to go on with.
     const ePeakTrackingAFState& state = run_.state.peakTracking;
+    const bool begins = state == AF_TRACKING_START;
     const bool breaksOff = before.modes.newStats != modes_.newStats ||
                            before.useExcludedWindow != options_.useExcludedWindow ||
                            (!before.modes.blurMMode && modes_.blurMMode);
     if (breaksOff && state > AF_TRACKING_START && state < AF_TRACKING_SETTLING) Start(type_);
-    run_.roiSnapshot = core_.frame.roi;
+    // While the lens moves, only a large face is measured: one that is missing may still be there.
+    if (begins || core_.frame.roi) run_.roiSnapshot = core_.frame.roi;
     if (modes_.blurMMode) {
         core_.SetBlurMObjectIdForAf(state == AF_TRACKING_PROBING && probeIndex_ == 0);
         const bool measures = state == AF_TRACKING_PROBING ||

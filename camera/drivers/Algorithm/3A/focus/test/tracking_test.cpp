@@ -156,6 +156,25 @@ TEST(PeakTracking, ThatGivesUpHasTurnedByNothing) {
     EXPECT_EQ(rig.core.GetAfMaxScanAngle(), 0);
 }
 
+/// While the lens moves, only a large face is measured.
+TEST(PeakTracking, RemembersTheFaceThatWasThereWhenItBegan) {
+    for (const bool face : {true, false}) {
+        FocusRig rig;
+        if (face) rig.scene.UseFaceWindow(0);
+        const auto size = rig.scene.Header().faceAFSize;
+        rig.around = [&](const auto& work) {
+            work();
+            rig.scene.Header().faceAFSize = {};
+        };
+        rig.scene.Place({160});
+        rig.lens = 100;
+        rig.Track();
+        EXPECT_GT(rig.steps, 5);
+        EXPECT_EQ(rig.out.roiSnapshot[2], size.width);
+        EXPECT_EQ(rig.out.roiSnapshot[3], size.height);
+    }
+}
+
 TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     FocusRig rig;
     rig.tracking.startDir = 1;

@@ -309,7 +309,7 @@ std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
     const bool was = target.present;
     target.present = frame.stats.faceAFWindow != FE_STATS_NO_WINDOW && height != 0;
     if (!target.present) return {};
-    // Peak tracking remembers what its last step has seen, which may lack the face.
+    // A run that begins right behind another may lack the face, though it is there.
     if ((searched.window == FE_STATS_NO_WINDOW && !IsAccepted()) || (then == 0 && !was))
         return true;
     const u32 percent = tuning.sizeSimilarity;

@@ -697,6 +697,32 @@ TEST_F(FocusFilter, PeakTrackingSeesThePictureWherePhaseDetectionHasNoAnswer) {
     });
 }
 
+/// While the lens moves, only a large face is measured.
+TEST_F(FocusFilter, AFaceThatKeepsItsSizeIsTrackedOnce) {
+    run([] {
+        for (const u32 version : {0, 1}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            it.wide.scene.UseFaceWindow(0);
+            sStatSize& face = it.wide.scene.Header().faceAFSize;
+            const auto rests = [&, size = face] {
+                face = it.wide.busy() ? sStatSize{} : size;
+                return !it.wide.busy();
+            };
+            it.write(0x746, version);
+            it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+            it.wide.scene.Place({100});
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
+            it.filter->FocusNow(0, {.secFocus = AF_CONTINUOUS_PEAK_TRACKING, .id = 1});
+            ASSERT_NE(it.frames_to_start(), 0u);
+            ASSERT_NE(it.frames_until(rests), 0u);
+            EXPECT_EQ(it.frames_to_start(30), 0u) << version;
+            it.wide.scene.Place({float(it.wide.lens() + 30)}); // its score falls by a quarter
+            EXPECT_EQ(it.frames_to_start(60), 0u) << version;
+        }
+    });
+}
+
 TEST_F(FocusFilter, ContrastTakesOverWhenPhaseDetectionFallsSilent) {
     with_station([](AFStation& it) {
         it.wide.expect_phase(Status::TRACKING, 100);

@@ -203,7 +203,7 @@ TEST(Hint, AFaceThatIsMissingDuringASearchIsntNewBehindIt) {
         it.frame.searching = true;
         it.stats.faceAFSize = {};
         EXPECT_EQ(it.due_in(20), 0);
-        // Peak tracking remembers what its last step has seen, a search what its first has.
+        // A run that begins right behind another has never seen it.
         it.searched_face(version == HintVersion::v1 ? 0 : 100);
         it.frame.searching = false;
         it.show_face(100);
