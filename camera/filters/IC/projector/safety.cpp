@@ -10,7 +10,7 @@ void CProjectorControl::Notify(u32 code, u32 detail) const {
         CRPCClient::instance->ErrorNotification(code, detail, static_cast<u32>(filter_.channel));
 }
 
-/// After the first fault the driver is asked at every frame.
+/// The first one is heard at once. Each frame asks the driver anyway.
 void CProjectorControl::FaultInterrupt() {
     const CScopedLock guard(mutex_);
     if (filter_.projector.errorWord & 1) return;
