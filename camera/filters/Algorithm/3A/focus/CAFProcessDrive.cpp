@@ -113,6 +113,10 @@ void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
+    const bool givesUp = wishes.continuous && stream.panning;
+    // The lens goes back to where it was for another scene, and the hint would take that picture
+    // for a sharp one.
+    if (steps && givesUp && !switches.adaptiveTracking) state.AskForSearch();
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -125,7 +129,7 @@ void CAFProcess::DriveTracking() {
              .startDir = stream.direction,
              .speed = meta.ae.maxTileLumaChange >= large_change ? top_speed : stream.speed,
              .useExcludedWindow = wishes.continuous && state.phase.active,
-             .returnToLast = wishes.continuous && stream.panning},
+             .returnToLast = givesUp},
             meta);
     const bool running = core.IsPeakTrackingFocusInProcess();
     core.GetPeakTrackingMetaData(out, host);

@@ -599,6 +599,24 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
     });
 }
 
+TEST_F(FocusFilter, PeakTrackingThatAPanInterruptsComesAgainBehindThat) {
+    run([] {
+        for (const unsigned steps : {2, 5, 8}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
+            it.wide.scene.Place({200});
+            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+            it.pass(steps);
+            for (int frame = 0; frame < 100; ++frame)
+                hand.frames_to_start(frame < 15, 1);
+            EXPECT_NEAR(it.wide.lens(), 200, 2) << steps << " steps";
+        }
+    });
+}
+
 TEST_F(FocusFilter, ASearchThatPhaseDetectionHasPutOffWaitsForAPansEnd) {
     with_station([](AFStation& it) {
         Hand hand(it);
