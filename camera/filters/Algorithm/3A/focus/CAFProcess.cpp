@@ -132,8 +132,10 @@ void CAFProcess::TakePhase(const CPDAFResult& result) {
     // Also amid a burst, or while the host holds the lens. The search can wait, the news can't. A
     // lock that is over may have left a result that was taken for the answer to a new request.
     const bool lost = result.status == Status::NO_DATA && pdaf.status >= Status::TRACKING &&
-                      !pdaf.marginal && (meta.masterCam || meta.masterCamPreview);
-    if (lost && MaySearchForItself() && !state.request.timing) AwaitPhase(now);
+                      !pdaf.marginal && MaySearchForItself();
+    const bool counts = meta.masterCam || meta.masterCamPreview;
+    if (lost && counts && !state.request.timing) AwaitPhase(now);
+    state.hinting.missed |= lost && !counts;
     phase.noContinuousFocus = result.status == Status::NO_DATA && result.muteFocusHint;
     phase.before = {pdaf.status, pdaf.muteFocusHint != 0, pdaf.marginal != 0};
     phase.heardAt = now;
@@ -161,6 +163,14 @@ void CAFProcess::AwaitPhase(u64 since) {
     state.request.timingSince = since;
 }
 
+/// Phase detection may have rested until now, and need no search.
+void CAFProcess::FocusAfterRest() {
+    if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
+        AwaitPhase(now);
+    else
+        state.AskForSearch();
+}
+
 void CAFProcess::TakeRoles() {
     const bool master = meta.masterCam != 0, previewMaster = meta.masterCamPreview != 0;
     // Frames of another camera that streams beside that one would end it too early.
@@ -176,7 +186,10 @@ void CAFProcess::TakeRoles() {
     stream.wasPreviewMaster = previewMaster;
     if (takesLead) stream.ledFrom = applied.lensPosition;
     stream.mayBeBlurred &= master;
-    if (!switches.firmwareHint) stream.firstFrame = false;
+    if (!switches.firmwareHint)
+        stream.firstFrame = false;
+    else if (previewMaster && std::exchange(state.hinting.missed, false))
+        FocusAfterRest();
     if (!changed || !multi.enabled) return;
     // Its old master's search won't be followed by one of its own any more. Where both search for
     // themselves, it has one.
@@ -188,11 +201,7 @@ void CAFProcess::TakeRoles() {
         // Its partner passes a search on only while it is previewed.
         state.hinting.received |= std::exchange(state.hinting.toPass, false);
         if (led) {
-            // Phase detection has rested until now. It may need no search.
-            if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
-                AwaitPhase(now);
-            else
-                state.AskForSearch();
+            FocusAfterRest();
         } else if (takesLead && !previewMaster && state.Paired().PhaseLeads()) {
             AwaitPhase(now); // the scene may be lost in this very frame
         }

@@ -25,6 +25,7 @@ class CAFProcess {
     void TakePhase(const CPDAFResult& result);
     void DropOldPhase();
     void AwaitPhase(u64 since);
+    void FocusAfterRest();
     void TakeRoles();
     void Abort();
     void DetectPanning();

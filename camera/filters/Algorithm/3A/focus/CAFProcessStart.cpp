@@ -39,6 +39,10 @@ void CAFProcess::Hint() {
         forgetPartner();
         state.ResetFocusHintParams();
     }
+    // A lens that has been focused since, or that others move, needs no search in the preview.
+    if (state.Searches() || state.Follows() || !wishes.continuous ||
+        (state.PhaseLeads() && PhaseHasMeasured()))
+        hinting.missed = false;
     if (InBracket() || BeforeBracket()) {
         hinting.pauseTime = now;
         hinting.pauseUs = MicrosecondsSince(state.hint.scan.end);
@@ -69,6 +73,7 @@ void CAFProcess::Hint() {
     hinting.refocus = AskHint();
     if (hinting.refocus) setupSearchPositions();
     if (!meta.masterCamPreview) { // nor does its hint ask again for what can't start now
+        hinting.missed |= hinting.refocus;
         State& lead = state.Lead();
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)

@@ -1518,6 +1518,46 @@ TEST_F(FocusFilter, ThePreviewMastersHintStartsItsPartnersSearchToo) {
     });
 }
 
+/// Phase detection leads the wide camera, which passes no search on.
+TEST_F(FocusFilter, WhatChangesBeforeACameraIsPreviewedIsSharpInItsPreview) {
+    run([] {
+        struct {
+            Status before, unseen, previewed; ///< of the tele camera's own phase detection
+            bool sweeps;
+        } const cases[] = {{Status::NONE, Status::NONE, Status::NONE, true},
+                           {Status::NONE, Status::NONE, Status::TRACKING, false},
+                           {Status::TRACKING, Status::NO_DATA, Status::NO_DATA, true},
+                           {Status::TRACKING, Status::NO_DATA, Status::TRACKING, false}};
+        for (const auto& tele : cases) {
+            SCOPED_TRACE(&tele - cases);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            keep_sharp(it, 100);
+            make_pair(it, {});
+            it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            it.wide.expect_phase(Status::TRACKING, 100);
+            it.tele.expect_phase(tele.before, 100);
+            it.tele.scene.Place({100});
+            it.filter->FocusHint(1);
+            it.pass(60);
+            ASSERT_NEAR(it.tele.lens(), 100, 2);
+
+            it.tele.scene.Place({170});
+            it.tele.expect_phase(tele.unseen);
+            it.pass(100);
+            it.tele.path.clear();
+            std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+            std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+            it.pass(3);
+            it.tele.expect_phase(tele.previewed, 170);
+            it.pass(100);
+            EXPECT_EQ(std::ranges::min(it.tele.path) < 100, tele.sweeps);
+            EXPECT_NEAR(it.tele.lens(), 170, 2);
+        }
+    });
+}
+
 TEST_F(FocusFilter, APreviewedCameraThatCannotSearchLeavesItsPartnerInPeace) {
     const auto lock = [](AFStation& it) {
         it.filter->FocusNow(0, {.lock = 1, .time = 2000, .id = 2});
