@@ -152,6 +152,7 @@ int CSMBusController::Read(unsigned short dev, const unsigned char* reg, unsigne
     PELLUM_CHECK(ASSERT, dataLen < SMB_RECEIVE_FIFO_MAX_SIZE);
     const CScopedLock lock(master_->mutex);
     const sSMBRequest request = synchronous(sSMBRequest::Read(dev, {reg, regLen}, data, dataLen));
+    const std::uint32_t before = CounterGet();
     std::uint32_t errors = 0;
     for (int attempt = 1;; ++attempt) {
         EnqueueOps(request);
@@ -168,7 +169,10 @@ int CSMBusController::Read(unsigned short dev, const unsigned char* reg, unsigne
         }
         if (result_ == Result::completed) return SMB_OK;
         drain(Registers());
-        if (attempt > 1) CounterAdd(errors - CounterGet());
+        if (attempt > 1)
+            CounterAdd(errors - CounterGet());
+        else if (CounterGet() == before)
+            CounterAdd(1); // no interrupt has come that would have counted it
         if (isLate || attempt == read_attempts) return SMB_FAILED;
         errors = CounterGet();
     }

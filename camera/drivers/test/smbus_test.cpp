@@ -105,6 +105,9 @@ TEST_F(Bus, AReadFromNobodyIsTriedThreeTimesAndCountsAsOneError) {
         EXPECT_THAT(read(bus, 0x10, 1), SizeIs(0));
         EXPECT_THAT(seen, SizeIs(3));
         EXPECT_EQ(bus.CounterGet(), 1u);
+        wire.hold_low(false, true);
+        EXPECT_THAT(read(bus, 0x10, 1), SizeIs(0));
+        EXPECT_EQ(bus.CounterGet(), 2u) << "also if no answer comes at all";
     });
 }
 
