@@ -263,8 +263,10 @@ struct StillsByFlash : Stills, testing::WithParamInterface<FlashCase> {
         system.cameras.fit(wide, *GetParam().other_sensor, {.nvm = wide_image(module)});
     }
 };
+constexpr std::uint32_t hardly_blanks = 4; // at 120 frames a second
 INSTANTIATE_TEST_SUITE_P(, StillsByFlash,
                          testing::Values(FlashCase{binned}, FlashCase{small_configuration},
+                                         FlashCase{hardly_blanks, 1056, 594},
                                          FlashCase{7, 528, 378, &chip::imx405}));
 
 TEST_P(StillsByFlash, LightTheDarkFromTopToBottom) {

@@ -241,6 +241,7 @@ struct Flash {
     bool focusWanted = false; ///< and no frame has told the focus filter yet
     bool awbReceived = false;
     bool contextSwitchNeeded = false; ///< the still is of another configuration of the sensor
+    bool pulseIsSet = false;          ///< in the sensor, for the main flash
     bool supplyTold = false;          ///< that a flash has begun
     bool repeated = false;            ///< the first photograph was lost
     u32 framesLeft = 0;               ///< of the main flash

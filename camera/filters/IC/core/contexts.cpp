@@ -198,7 +198,7 @@ void CImageCaptureAbrin::SensorConfigurationSwitch() {
     ConfigurationAdopt(config.lastIndex = hSensor->ContextSwitchConfigGet(oldIndex));
     config.rawWidth = config.sensorWidth;
     config.rawHeight = config.sensorHeight;
-    zoom.sensorWindowed = false;
+    zoom.sensorWindowed = flash.pulseIsSet = false;
     CaptureDataConfig();
 
     hI2C->RegisterVBlankMargin(nullptr, nullptr);

@@ -89,6 +89,9 @@ using enum ic::Flash::Phase;
 /// In these modes the stabiliser changes its control for the still, and needs time to settle.
 constexpr bool stabiliser_switches(ic::u32 mode) { return mode == 1 || mode == 8; }
 
+/// The output stays on for so many, without a pulse.
+constexpr ic::u32 frames_without_pulse = 4;
+
 /// The host can set the period, and less than two frames would leave none for the still.
 ic::u32 frames_lit() { return std::max(CStrobeDriver::strobe_hi_period_frames, 2u) - 1; }
 
@@ -269,9 +272,12 @@ void CImageCaptureAbrin::FSMPMainflashDelayDone() {
     flash.record.flashPhase = mainFlash;
 }
 
+/// The time between two frames is for the trigger. With the pulse's registers it can be too short.
 void CImageCaptureAbrin::FSMPMainflashAEDone() {
     if (!flash.contextSwitchNeeded) hFSMFlash.Post(STROBE_CONTEXT_SWITCH_DONE);
     TracePoint(KTRACE_EVENT_MAIN_FLASH_AE_DONE);
+    flash.pulseIsSet = CStrobeDriver::strobe_hi_period_frames != frames_without_pulse;
+    if (flash.pulseIsSet) FlashPulseConfigure();
 }
 
 /// The host's, if it asks for one: most leave the field empty, and nobody wants a dark flash.
@@ -284,7 +290,6 @@ ic::u32 CImageCaptureAbrin::MainFlashLevel(u32 most) const {
 
 /// The frame that starts next is exposed already. The pulse is for the one after it.
 void CImageCaptureAbrin::FSMFlashMainFlashSettingApplied() {
-    constexpr u32 framesWithoutPulse = 4;
     TracePoint(KTRACE_EVENT_MAIN_FLASH_ON);
     flash.record.exposurePhase = mainFlash;
     if (HasFlash()) {
@@ -295,11 +300,11 @@ void CImageCaptureAbrin::FSMFlashMainFlashSettingApplied() {
         hStrobe->StrobeCurrentSet(static_cast<u16>(total), static_cast<u16>(cool));
         FlashWhitePointRecord(most);
     }
-    if (CStrobeDriver::strobe_hi_period_frames == framesWithoutPulse) {
+    if (CStrobeDriver::strobe_hi_period_frames == frames_without_pulse) {
         hSensor->FlashOutRequest(true);
         return;
     }
-    FlashPulseConfigure();
+    if (!flash.pulseIsSet) FlashPulseConfigure();
     hSensor->FlashOutTrigger();
 }
 
@@ -312,7 +317,9 @@ void CImageCaptureAbrin::FlashPulseConfigure() {
     const u32 readout = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
                                             static_cast<float>(SensorConfig().height));
     if (!plan.flashTimed) {
-        const auto lit = static_cast<float>(currSetting->ae.integrationTimeUs + readout);
+        // Another configuration may have made it longer than planned.
+        const u32 integration = std::max(plan.exposureUs, currSetting->ae.integrationTimeUs);
+        const auto lit = static_cast<float>(integration + readout);
         return hSensor->FlashOutPulseConfig(-lead, lead + lit + tail);
     }
     // The sensor's longest frame may cut the exposure, and gain makes up for that. So the pulse

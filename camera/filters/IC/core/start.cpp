@@ -111,6 +111,7 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
             hStrobe->Reset();
     }
     zoom.sensorCropChanged = true; // the sensor forgets its window with its configuration
+    flash.pulseIsSet = false;
     ic::trace_to_host(channel, 0, 7);
     TracePoint(KTRACE_EVENT_INIT_SENSOR);
 
