@@ -30,8 +30,10 @@ inline VisCrop crop_of(const sMetaData& meta) {
     const u16 rows = u16(zoom.windows.fes.rect.height),
               all = u16(zoom.sensorReadOutCropRect.height);
     if (all == 0) return {};
-    return {u16(zoom.windows.fes.rect.y + zoom.rawDMASrcCropRect.y), rows,
-            arch::saturate<std::uint32_t>(1.0 * meta.readoutTime * rows / all)};
+    // A frame begins with the sensor's first row, though the interface may leave that out.
+    const int above =
+        zoom.sensorReadOutCropRect.y + zoom.rawDMASrcCropRect.y + zoom.windows.fes.rect.y;
+    return {u16(above), rows, arch::saturate<std::uint32_t>(1.0 * meta.readoutTime * rows / all)};
 }
 
 /// What the warp magnifies by. It leaves room at the edges.

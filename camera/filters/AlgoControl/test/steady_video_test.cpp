@@ -123,15 +123,20 @@ class Recording : public MovingCamera {
         wanted_ = place;
         film(30);
     }
-    void zoom(double factor, bool inMemory) {
-        const sBTRect all = {0, 0, width, height};
+    /// Who cuts the frame, in their order. Each counts from the first pixel that the last one left.
+    enum Cutter { sensor_interface, memory, front_end };
+    void zoom(double factor, Cutter by) {
         const auto part = [factor](int size) { return static_cast<std::uint32_t>(size / factor); };
         view_ = {0, 0, part(width), part(height)};
         view_.x = static_cast<int>(width - view_.width) / 2;
         view_.y = static_cast<int>(height - view_.height) / 2;
         zoom_ = factor;
-        meta.zoom.rawDMASrcCropRect = inMemory ? view_ : all;
-        meta.zoom.windows.fes.rect = inMemory ? sBTRect{0, 0, view_.width, view_.height} : view_;
+        const sBTRect all = {0, 0, width, height}, rest = {0, 0, view_.width, view_.height};
+        meta.zoom.sensorReadOutCropRect = by == sensor_interface ? view_ : all;
+        meta.zoom.rawDMASrcCropRect = by == sensor_interface ? rest : by == memory ? view_ : all;
+        meta.zoom.windows.fes.rect = by == front_end ? view_ : rest;
+        meta.readoutTime = static_cast<std::uint32_t>(
+            readout * 1e6 * meta.zoom.sensorReadOutCropRect.height / height);
     }
     /// The first frame after it counts as the one before.
     void standby(double turn) {
@@ -221,10 +226,10 @@ constexpr struct {
     {"the host puts the lens aside", [](auto& it) { it.stabilise(LC_OIS_MODE_REST, it.aside); }},
     {"a still begins", [](auto& it) { it.stabilise(LC_OIS_MODE_STILL, it.aside); }},
     {"and is over", [](auto& it) { it.stabilise(LC_OIS_MODE_REST, it.aside); }},
-    {"the memory's crop zooms", [](auto& it) { it.zoom(2, true); }},
-    {"the front end zooms", [](auto& it) { it.zoom(3, false); }},
+    {"the memory's crop zooms", [](auto& it) { it.zoom(2, it.memory); }},
+    {"the front end zooms", [](auto& it) { it.zoom(3, it.front_end); }},
     {"the scaler's input grows", [](auto& it) { it.grow(); }},
-    {"it isn't zoomed any more", [](auto& it) { it.zoom(1, false); }},
+    {"it isn't zoomed any more", [](auto& it) { it.zoom(1, it.front_end); }},
     {"a standby, in which the device turns", [](auto& it) { it.standby(3 * degree); }},
     {"the lens's history is emptied", [](auto& it) { it.lens.ResetLenXY(0); }},
     {"the lens is let go", [](auto& it) { it.stabilise(LC_OIS_MODE_OFF, it.resting); }, 8},
@@ -270,10 +275,27 @@ TEST_F(SteadyVideo, TheLensAndTheWarpDontTakeOutTheSameShake) {
 TEST_F(SteadyVideo, ALensThatLiesAsideLeavesAZoomRoomForTheShake) {
     with_channel([](AlgoChannel& channel) {
         Recording it(channel, hand(0.5, 0.3), true);
-        it.zoom(3, false);
+        it.zoom(3, it.front_end);
         it.stabilise(LC_OIS_MODE_OFF, {60, 0});
         it.film(60);
         EXPECT_LT(it.film(60).between, 0.5);
+    });
+}
+
+TEST_F(SteadyVideo, AFastShakeIsTakenOutWhoeverCutsTheZoomedFrame) {
+    with_channel([](AlgoChannel& channel) {
+        const auto trembling = [](double time) {
+            const double angle = 0.1 * degree * std::sin(2 * std::numbers::pi * 10 * time);
+            return Point{angle, angle};
+        };
+        for (const auto by :
+             {Recording::sensor_interface, Recording::memory, Recording::front_end}) {
+            channel.Descriptor().hVisDrv->StreamReset();
+            Recording it(channel, trembling, false);
+            it.zoom(3, by);
+            it.film(60);
+            EXPECT_LT(it.film(60).between, 0.1) << by;
+        }
     });
 }
 
