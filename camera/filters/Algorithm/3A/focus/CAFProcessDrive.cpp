@@ -115,8 +115,10 @@ void CAFProcess::DriveTracking() {
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
     const bool givesUp = wishes.continuous && stream.panning;
     // The lens goes back to where it was for another scene, and the hint would take that picture
-    // for a sharp one.
-    if (steps && givesUp && !switches.adaptiveTracking) state.AskForSearch();
+    // for a sharp one. But a hand that sways would have it hunt without end.
+    constexpr unsigned most_repeats = 2;
+    if (steps && givesUp && !switches.adaptiveTracking && stream.repeats < most_repeats)
+        state.AskForSearch();
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -134,7 +136,10 @@ void CAFProcess::DriveTracking() {
     const bool running = core.IsPeakTrackingFocusInProcess();
     core.GetPeakTrackingMetaData(out, host);
     Report(steps || running, steps);
-    if (steps && !running) HandOver();
+    if (steps && !running) {
+        stream.repeats = stream.oneShotAsked ? stream.repeats + 1 : 0;
+        HandOver();
+    }
     MarkGuided(AF_ACTIVITY_TRACKING);
 }
 

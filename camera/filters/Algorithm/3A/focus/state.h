@@ -52,6 +52,7 @@ struct Stream {
     bool bInFlash = false, flashFocusDone = false;
 
     bool panning = false;
+    unsigned repeats = 0; ///< runs of peak tracking in a row that a pan has met
     _sQuaternion attitude = {1, 0, 0, 0};
     _sPanningRingBuffer turns = {};
 

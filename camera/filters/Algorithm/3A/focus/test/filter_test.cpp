@@ -617,6 +617,24 @@ TEST_F(FocusFilter, PeakTrackingThatAPanInterruptsComesAgainBehindThat) {
     });
 }
 
+TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingAtWork) {
+    with_station([](AFStation& it) {
+        Hand hand(it);
+        keep_sharp(it, 100);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
+        it.wide.scene.Place({200});
+        ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+        int runs = 1;
+        for (int frame = 0; frame < 600; ++frame) {
+            const bool wasBusy = it.wide.busy();
+            if (frame / 15 % 2 != 0) hand.angle -= 0.002;
+            hand.frames_to_start(true, 1);
+            runs += !wasBusy && it.wide.busy();
+        }
+        EXPECT_LE(runs, 4);
+    });
+}
+
 TEST_F(FocusFilter, ASearchThatPhaseDetectionHasPutOffWaitsForAPansEnd) {
     with_station([](AFStation& it) {
         Hand hand(it);
