@@ -276,7 +276,9 @@ void CImageCaptureAbrin::FSMPMainflashDelayDone() {
 void CImageCaptureAbrin::FSMPMainflashAEDone() {
     if (!flash.contextSwitchNeeded) hFSMFlash.Post(STROBE_CONTEXT_SWITCH_DONE);
     TracePoint(KTRACE_EVENT_MAIN_FLASH_AE_DONE);
-    flash.pulseIsSet = CStrobeDriver::strobe_hi_period_frames != frames_without_pulse;
+    // A reset would take the pulse with it.
+    flash.pulseIsSet =
+        !IsBeingProgrammed() && CStrobeDriver::strobe_hi_period_frames != frames_without_pulse;
     if (flash.pulseIsSet) FlashPulseConfigure();
 }
 
@@ -317,8 +319,11 @@ void CImageCaptureAbrin::FlashPulseConfigure() {
     const u32 readout = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
                                             static_cast<float>(SensorConfig().height));
     if (!plan.flashTimed) {
-        // Another configuration may have made it longer than planned.
-        const u32 integration = std::max(plan.exposureUs, currSetting->ae.integrationTimeUs);
+        // Another configuration may have made it longer than planned. Ahead of the photograph, the
+        // record still tells the frame before it.
+        const u32 integration = flash.pulseIsSet
+                                    ? plan.exposureUs
+                                    : std::max(plan.exposureUs, currSetting->ae.integrationTimeUs);
         const auto lit = static_cast<float>(integration + readout);
         return hSensor->FlashOutPulseConfig(-lead, lead + lit + tail);
     }
