@@ -43,6 +43,14 @@ void make_pair(AFStation& it, std::array<int, 3> positions) {
     it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
 }
 
+/// Each of its cameras searches for itself.
+void keep_pair_sharp(AFStation& it) {
+    keep_sharp(it, 100);
+    make_pair(it, {});
+    it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+    it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+}
+
 TEST_F(FocusFilter, AStepWaitsForItsMoveAndForBothPortsAndGoesOnWithoutTheOtherCamera) {
     with_station([](AFStation& it) {
         it.filter->ChannelStop(0);
@@ -1509,10 +1517,7 @@ TEST_F(FocusFilter, ThePreviewMastersHintStartsItsPartnersSearchToo) {
             SCOPED_TRACE(zoom);
             const auto station = std::make_unique<AFStation>();
             AFStation& it = *station;
-            keep_sharp(it, 100);
-            make_pair(it, {});
-            it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
-            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            keep_pair_sharp(it);
             it.filter->PeakPredictEnable(1, true, true);
             it.wide.scene.Place({200});
             it.tele.scene.Place({170});
@@ -1550,10 +1555,7 @@ TEST_F(FocusFilter, WhatChangesBeforeACameraIsPreviewedIsSharpInItsPreview) {
             SCOPED_TRACE(&tele - cases);
             const auto station = std::make_unique<AFStation>();
             AFStation& it = *station;
-            keep_sharp(it, 100);
-            make_pair(it, {});
-            it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
-            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            keep_pair_sharp(it);
             it.wide.expect_phase(Status::TRACKING, 100);
             it.tele.expect_phase(tele.before, 100);
             it.tele.scene.Place({100});
@@ -1622,10 +1624,7 @@ TEST_F(FocusFilter, APreviewedCameraThatCannotSearchLeavesItsPartnerInPeace) {
             const auto station = std::make_unique<AFStation>();
             AFStation& it = *station;
             Hand hand(it);
-            keep_sharp(it, 100);
-            make_pair(it, {});
-            it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
-            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            keep_pair_sharp(it);
             hand.frames_to_start(reason.pans, 12);
             reason.begin(it);
             unsigned searches = 0;
@@ -1661,10 +1660,7 @@ TEST_F(FocusFilter, ContinuousFocusRepeatsASearchAmidWhichTheCameraHasTurned) {
 
 TEST_F(FocusFilter, APartnersSearchIsNoReasonForOneWherePhaseDetectionLeads) {
     with_station([](AFStation& it) {
-        keep_sharp(it, 100);
-        make_pair(it, {});
-        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
-        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        keep_pair_sharp(it);
         CPDAFResult& phase = it.tele.expect_phase(Status::TRACKING, 170);
         it.wide.scene.Place({200});
         it.tele.scene.Place({170});
