@@ -220,7 +220,9 @@ std::uint32_t nvm::read_legacy_stabiliser(const LegacyBlocks& blocks, const Modu
     set_flag(record, OIS_CAL_STOP_DETECTION, false);
     decode(trims, bytes, record);
     record.focusActuatorID = static_cast<std::uint8_t>(actuator);
-    const bool is_refitted = recal && (generation == 4 || recal.has_fudge_factor());
+    // The fourth generation may bring a factor without saying so, or leave the place empty.
+    const bool is_refitted =
+        recal.has_fudge_factor() || (generation == 4 && recal.fudge_factor() > 0);
     record.calFudgeFactor = is_refitted ? recal.fudge_factor() : block.fudge_factor();
     if (generation == 4 && module.is({.project = 35, .build = 0x50})) record.calFudgeFactor = 1;
     if (generation >= 3) decode(resonance, bytes, record);

@@ -207,11 +207,13 @@ TEST_F(ModuleStabiliser, EachLegacyGenerationKnowsHowItsProjectsAreMounted) {
 TEST_F(ModuleStabiliser, TheLegacyGenerationsTakeALaterStationsValuesEachInItsWay) {
     check([&] {
         const auto with_later = [&]<typename Parser>(Identity identity, unsigned revision,
-                                                     unsigned later, std::type_identity<Parser>) {
+                                                     unsigned later, std::type_identity<Parser>,
+                                                     std::optional<float> factor = 2) {
             mount(identity, 180, 90, 120);
             Stabiliser& it = module.stabiliser;
+            it.fudge_factor = 0.5f;
             it.later_centre = {3, 12.75f};
-            it.later_fudge_factor = 2;
+            it.later_fudge_factor = factor;
             it.is_fine = true;
             it.fine_coil[1].gain = 16;
             write({.dual_header = 2,
@@ -231,6 +233,7 @@ TEST_F(ModuleStabiliser, TheLegacyGenerationsTakeALaterStationsValuesEachInItsWa
         EXPECT_EQ(with_later({24, 0, 0, 'A'}, 3, 3, newest), std::tuple(3072, 2, 1024));
         EXPECT_EQ(with_later({24, 0, 0, 'B'}, 3, 3, newest), std::tuple(3072, 2, 2048));
         EXPECT_EQ(with_later({36}, 4, 4, newest), std::tuple(3072, 2, 2048));
+        EXPECT_EQ(with_later({36}, 4, 4, newest, std::nullopt), std::tuple(3072, 0.5f, 8192));
         EXPECT_EQ(std::get<1>(with_later({35, 0, 0, 'P'}, 4, 4, newest)), 1);
     });
 }
