@@ -49,6 +49,10 @@ float fit_sag(const sApsCalData& aps, int zero) {
     return 2 * ((sy * sxx - sx * sxy) / denominator - aps.pAps_B_zPos);
 }
 
+bool charts_tell_sag(const sApsCalData& aps) {
+    return aps.pAps_B_zPos != 0 && !(aps.ApsSectionFlags & sApsCalData::noSagFit);
+}
+
 std::uint8_t section_crc(Bytes covered) {
     constexpr std::uint8_t polynomial = 0xEA; // 0xD5 in Koopman's notation
     return covered ? CImageSensor::ComputeCRC8(covered.data(), covered.size(), polynomial) : 0;

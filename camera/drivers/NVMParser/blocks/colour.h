@@ -28,6 +28,8 @@ inline constexpr Row focus_resonance[] = {{0, f16, OIS(apsResFreq), 4}, {2, f16,
 /// Twice the distance between the bottom reference and the position at which a straight line
 /// through the charts' codes, less `zero`, has the code 0. Equal codes give 0.
 float fit_sag(const sApsCalData& aps, int zero);
+/// Older blocks have no bottom reference, and then the fit would give twice the lens's height.
+bool charts_tell_sag(const sApsCalData& aps);
 
 /// A shading block: flags, checksum, two bytes, the grid. The checksum covers all behind it, and
 /// `trailer` more bytes. Answers as CNVMParserBase::GetLSC.

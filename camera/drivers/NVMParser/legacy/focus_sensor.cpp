@@ -183,7 +183,7 @@ class LegacyReader {
 
     void GetAPSCalFromColorAFCal() {
         const bool centred = module_.project == 26;
-        const bool fits = centred && !(record_.ApsSectionFlags & sApsCalData::noSagFit);
+        const bool fits = centred && charts_tell_sag(record_);
         const float fitted = fit_sag(record_, centred ? focus_code_middle : 0);
         if (const Bytes colour = blocks_.v4.colorAFCal; colour && generation_ >= 3) {
             record_.VCMSag_um_Stereo = fitted;

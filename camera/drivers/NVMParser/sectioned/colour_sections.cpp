@@ -83,7 +83,7 @@ void GetOISCalFromColorAFCal(const Section& section, sOisCalData& record) {
 void GetAPSCalFromColorAFCal(const Section& section, sApsCalData& record) {
     const bool is_26 = section.IsUnderHeader1() && section.Module().project == 26;
     record.VCMSag_um_Stereo = fit_sag(record, is_26 ? focus_code_middle : 0);
-    record.VCMSag_um = is_26 && !(record.ApsSectionFlags & sApsCalData::noSagFit)
+    record.VCMSag_um = is_26 && charts_tell_sag(record)
                            ? record.VCMSag_um_Stereo
                            : single(f16, section.data, section.Body<Places>().sag);
     GetAFPeakLimits(section, &record.infdPeak, &record.mcupPeak, &record.infUpPeak);

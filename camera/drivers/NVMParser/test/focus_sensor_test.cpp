@@ -30,6 +30,14 @@ struct ModuleFocusSensor : Calibration {
                 .focus_sensor = revision,
                 .stabiliser = revision < 6 ? 3u : 4u};
     }
+    /// A lens at `height` without a current, and 10 µm higher each `step` codes.
+    void focus_on_charts(int step, int height) {
+        module = {.identity = {26}, .focus = {.peaks = {300, 600}, .sag = 17}};
+        for (const int chart : {0, 1, 2, 4}) {
+            module.distortion.charts[chart].focus_dac[2] = 1024 + step * (chart + 1);
+            module.distortion.charts[chart].focus_pfl_zestimate[0] = height + 10 * (chart + 1);
+        }
+    }
 };
 
 TEST_F(ModuleFocusSensor, EveryLegacyRevisionComesBackAndLeavesOtherBytesAlone) {
@@ -167,13 +175,9 @@ TEST_F(ModuleFocusSensor, TheChartsGiveDistancesAndSagInBothFamilies) {
     check([&] {
         for (const int step : {100, 0})
             for (const Family family : {legacy, sectioned}) {
-                module = {.identity = {26}, .focus = {.peaks = {300, 600}, .sag = 17}};
+                focus_on_charts(step, 0);
                 module.focus_sensor.pAps_B_zPos = 1;
                 module.distortion.efl = 6.5;
-                for (const int chart : {0, 1, 2, 4}) {
-                    module.distortion.charts[chart].focus_dac[2] = 1024 + step * (chart + 1);
-                    module.distortion.charts[chart].focus_pfl_zestimate[0] = 10 * (chart + 1);
-                }
                 module.extrinsic = {.disChart400 = 401,
                                     .disChart700 = 702,
                                     .disChart1000 = 1003,
@@ -195,6 +199,31 @@ TEST_F(ModuleFocusSensor, TheChartsGiveDistancesAndSagInBothFamilies) {
         write({.build = 2, .focus_sensor = 3, .distortion = 2, .extrinsic = 2});
         parse(legacy);
         EXPECT_EQ(aps().EFL_Model_Temp_COE, 500);
+    });
+}
+
+TEST_F(ModuleFocusSensor, ChartsTellNoSagWithoutTheHeightOfALensAtRest) {
+    const struct {
+        Family family;
+        unsigned colour, revision, distortion;
+    } cases[] = {{legacy, 2, 3, 2},
+                 {legacy, 2, 5, 5},
+                 {legacy, 3, 5, 5},
+                 {legacy, 3, 7, 5},
+                 {sectioned, 3, 7, 5}};
+    check([&] {
+        for (const auto& [family, colour, revision, distortion] : cases) {
+            SCOPED_TRACE(case_name(family, {26}, 1, revision));
+            focus_on_charts(100, 120);
+            write({.dual_header = 2,
+                   .build = 2,
+                   .colour = colour,
+                   .focus_sensor = revision,
+                   .distortion = distortion});
+            sApsCalData read = {};
+            parse(family).GetAPSCalData(&read);
+            EXPECT_EQ(read.VCMSag_um, 17);
+        }
     });
 }
 
