@@ -85,10 +85,10 @@ void resample(const std::uint16_t* gains, std::size_t pitch, const sLSCChannel& 
 /// lengths are in the array's pixels, and as much is left out behind the picture as before it.
 std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uint32_t calibrated,
                             const char* complaint) {
-    if (calibrated >= length) return 256;
-    const std::uint32_t whole = length + 2 * origin;
+    const std::uint32_t whole = length + 2 * origin, times = whole * 256 / calibrated;
+    if (times <= 256) return 256;
     if (whole % calibrated != 0) CLogger::Print(complaint, whole, calibrated);
-    return whole * 256 / calibrated;
+    return times;
 }
 
 /// The nodes that a stretch of pixels lies between: the first, and how many.
@@ -229,7 +229,7 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
                             "CLensShading::GenerateLSProfile ERROR: fullResHeight %d  "
                             "lsCalibHeight %d not match!\n");
     const auto interval = [](std::uint64_t scaled, std::uint16_t binning) {
-        return std::max(gain16(scaled >> 8), std::uint16_t(1 << binning));
+        return std::max(gain16((scaled + 128) >> 8), std::uint16_t(1 << binning));
     };
 
     const bool scaled = is_scaled(crop);

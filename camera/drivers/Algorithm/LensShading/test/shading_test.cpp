@@ -118,15 +118,24 @@ TEST_F(Shading, ATightGridOfOddIntervalsReachesTheEdgesOfABinnedPicture) {
 }
 
 TEST_F(Shading, AGridThatWasMeasuredOnABinnedPictureFitsEachMode) {
-    sLSParamsCropped video = whole_sensor(), binned = whole_sensor(1);
-    video.cropY = 378;
-    video.cropSize.height = video.sensorRect.height = video.rawSize.height = 2268;
+    const auto middle = [](std::uint16_t w, std::uint16_t h, std::uint16_t binning) {
+        sLSParamsCropped it = whole_sensor(binning);
+        it.cropX = std::uint32_t(width - w) / 2, it.cropY = std::uint32_t(height - h) / 2;
+        it.cropSize = {w, h};
+        it.sensorRect.width = it.rawSize.width = std::uint16_t(w >> binning);
+        it.sensorRect.height = it.rawSize.height = std::uint16_t(h >> binning);
+        return it;
+    };
+    // Not every mode leaves out as much behind the picture as before it.
+    sLSParamsCropped uneven = middle(width, 2268, 0);
+    uneven.cropY -= 2;
     const auto small = calibration();
     small->lsCalibWidth /= 2, small->lsCalibHeight /= 2;
     for (sLSCChannel* const grid :
          {&small->channelGR, &small->channelGB, &small->channelR, &small->channelB})
         grid->gridIntervalX /= 2, grid->gridIntervalY /= 2;
-    for (const sLSParamsCropped& crop : {whole_sensor(), video, binned}) {
+    for (const sLSParamsCropped& crop :
+         {whole_sensor(), whole_sensor(1), middle(width, 2268, 0), middle(1280, 720, 0), uneven}) {
         ASSERT_TRUE(shader->SetCalibration(*calibration()) && shader->SetCrop(crop));
         const uLensShadingConfiguration large = make();
         ASSERT_TRUE(shader->SetCalibration(*small));
