@@ -318,7 +318,9 @@ void CAdaptiveLS2::Apply(sLensShadingProfile& profile, const auto& maps, bool no
             for (std::size_t i = 0; i < adapted; ++i) {
                 const float gain =
                     float(map[std::min(i << halved, width - 1)]) * gains[i] * 0x1p-15f + 0.5f;
-                gains[i] = std::uint16_t(std::fmin(std::fmax(gain, least), most));
+                // Where little of the light is made up for, a colour may need less than 1.
+                const auto lowest = std::min<float>(least, gains[i]);
+                gains[i] = std::uint16_t(std::fmin(std::fmax(gain, lowest), most));
             }
         }
 }

@@ -310,23 +310,27 @@ TEST_F(Shading, TheProfileOfTheLampIsChosenAndGlidedTo) {
     EXPECT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2 * lamp_gain(1, 0, 0), 0.01);
 }
 
-TEST_F(Shading, AProfileLeavesNoTintHoweverGainsAreNormalised) {
+TEST_F(Shading, AProfileLeavesNoTintHoweverGainsAreNormalisedOrWeakened) {
     als.SetEnable(true, CISP_ALS_METHOD_PROFILES);
     ASSERT_TRUE(als.ProfileSet(*profiles()));
     see(0), see(0);
-    for (const std::uint32_t mode : {0, 1})
-        for (const std::uint32_t select : {0, 1, 2, 3})
-            for (const Light light : {Light::now, Light::recorded}) {
-                shader->SetMode(eLSMode{mode});
-                state.normSelect = eLSNormSelect{select};
-                const uLensShadingConfiguration& config = make(light);
-                ASSERT_EQ(state.als2.history[0], 0);
-                for (const int x : {0, width / 2})
-                    EXPECT_NEAR(applied(config, LS_PLANE_R, x, 0) /
-                                    applied(config, LS_PLANE_GR, x, 0),
-                                gain_at(LS_PLANE_R, x, 0) / gain_at(LS_PLANE_GR, x, 0), 0.002)
-                        << mode << ", " << select << ": " << x;
-            }
+    for (const std::uint32_t strength : {256, 0})
+        for (const std::uint32_t mode : {0, 1})
+            for (const std::uint32_t select : {0, 1, 2, 3})
+                for (const Light light : {Light::now, Light::recorded}) {
+                    state.strength = strength;
+                    shader->SetMode(eLSMode{mode});
+                    state.normSelect = eLSNormSelect{select};
+                    const uLensShadingConfiguration& config = make(light);
+                    ASSERT_EQ(state.als2.history[0], 0);
+                    for (const std::size_t plane : {LS_PLANE_R, LS_PLANE_B})
+                        for (const int x : {0, width / 2})
+                            EXPECT_NEAR(applied(config, plane, x, 0) /
+                                            applied(config, LS_PLANE_GR, x, 0),
+                                        gain_at(plane, x, 0) / gain_at(LS_PLANE_GR, x, 0), 0.002)
+                                << strength << ", " << mode << ", " << select << ", " << plane
+                                << ": " << x;
+                }
 }
 
 TEST_F(Shading, TheCorrectionStaysWhileOneOfTheHostsNewProfilesIsLookedFor) {
