@@ -288,6 +288,13 @@ TEST_F(Stamps, WorkThatWasLeftOutHoldsNobodyUpWhoComesLater) {
         kick(later);
         EXPECT_EQ(later.stamp, 3u);
         EXPECT_EQ(gone.stamp, 4u);
+
+        // Its row has been used again since, and its word in memory is its own.
+        wait_for(later, gone, 3).stamp.address = address(&make<wire::u32>());
+        add(later);
+        kick(later);
+        EXPECT_EQ(later.stamp, 4u);
+        expect_rest(later);
     });
 }
 

@@ -75,8 +75,8 @@ void StampGraph::bind(std::uint32_t row, wire::Channel& channel, DataMaster kind
     // Work that was left out writes no stamp: only this value tells others that it is over.
     const std::uint32_t last_value = rows[row].last_value;
     const bool goes_on = rows[row].has_left_out && entry_index(last_value + 1) == first;
-    rows[row] = {channel.stamp_entries, &channel, first,   first,      first, first,
-                 priority_class,        kind,     goes_on, last_value, false};
+    rows[row] = {channel.stamp_entries, &channel, first,   first,      first,  first,
+                 priority_class,        kind,     goes_on, last_value, goes_on};
     of_class[priority_class] |= row_bit(row);
     of_kind[index_of(kind)] |= row_bit(row);
 }
