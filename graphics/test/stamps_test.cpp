@@ -177,6 +177,36 @@ TEST_F(Stamps, WorkThatIsDoneButNotSignalledHoldsNobodyUp) {
     });
 }
 
+/// Its vertex work has no memory, which only this render can give back.
+TEST_F(Stamps, ARenderThatStartsEarlyWaitsForAllOtherWork) {
+    run([&] {
+        Line &vertex = open(1), &other = open(2);
+        add(other, true);
+        kick(other);
+        const Job& geometry = add(vertex, true);
+        kick(vertex);
+        std::array<wire::RenderCommand*, 2> renders;
+        for (const std::uint32_t is_polled : {0, 1}) {
+            Line& line = open(3 + is_polled);
+            wait_for(line, vertex, 1).wait_for_hardware = is_polled;
+            wait_for(line, other, 1);
+            auto& render = *(renders[is_polled] = &make<wire::RenderCommand>());
+            render.type = static_cast<std::uint32_t>(wire::CommandType::render);
+            render.stream = address(&geometry.stream);
+            render.stamp.value = ++line.submitted;
+            render.stamp.row = line.row;
+            put(line, &render);
+            kick(line);
+            request_partial_render(is_polled, {line.row, 1, vertex.row});
+        }
+        const auto started = [&] { return renders[0]->started + 2 * renders[1]->started; };
+        work();
+        EXPECT_EQ(started(), 0u);
+        finish(0);
+        EXPECT_EQ(started(), 3u);
+    });
+}
+
 /// The table of channels has 32 places. The GPU must not go off for good before this one.
 TEST_F(Stamps, AChannelThatHasLostItsPlaceIsStillWaitedFor) {
     run([&] {

@@ -3,6 +3,8 @@
 #include "graphics/core/reports.h"
 #include "kernel/abort.h"
 
+#include <algorithm>
+
 namespace graphics {
 
 StampGraph stamp_graph;
@@ -19,6 +21,7 @@ struct kqoStampLink {
     std::uint32_t next : 14;
     std::uint32_t valid : 1;
     std::uint32_t last : 1;
+    std::uint32_t producer_row;
 };
 
 class LinkPool {
@@ -45,6 +48,10 @@ class LinkPool {
         first_free_ = index;
         ++free_count_;
         return link;
+    }
+    bool has(auto is_meant) const {
+        return std::any_of(links_.begin(), links_.begin() + used_,
+                           [&](const kqoStampLink& link) { return link.valid && is_meant(link); });
     }
     void clear() { used_ = free_count_ = 0; }
 
@@ -96,13 +103,20 @@ void StampGraph::release(std::uint32_t row) {
 bool StampGraph::add_dependent(kqoStampEntry& producer, std::uint32_t row, std::uint32_t index) {
     EntryLinks links = EntryLinks::of(producer);
     const std::uint32_t link =
-        pool.add({row, index, links.first_dependent, true, !links.has_dependents});
+        pool.add({row, index, links.first_dependent, true, !links.has_dependents, links.row});
     if (link == LinkPool::size) return false;
     links.first_dependent = link;
     links.has_dependents = true;
     links.store(producer);
     rows[row].entries[index].waits_for += 1;
     return true;
+}
+
+bool StampGraph::waits_for_other_than(std::uint32_t producer_row, std::uint32_t row,
+                                      std::uint32_t index) const {
+    return pool.has([=](const kqoStampLink& link) {
+        return link.row == row && link.entry == index && link.producer_row != producer_row;
+    });
 }
 
 void StampGraph::complete(kqoStampEntry& entry) {

@@ -70,6 +70,9 @@ struct StampGraph {
     // Under the lock.
     /// False when there are too many dependencies already.
     bool add_dependent(wire::kqoStampEntry& producer, std::uint32_t row, std::uint32_t index);
+    /// Whether the entry of `row` depends on work of any row but `producer_row`.
+    bool waits_for_other_than(std::uint32_t producer_row, std::uint32_t row,
+                              std::uint32_t index) const;
     void complete(wire::kqoStampEntry& entry);
 };
 extern StampGraph stamp_graph;

@@ -49,7 +49,11 @@ bool start_early(const EarlyRender& render, std::uint32_t vertex_slot) {
                          root.dispatch != root.add && root.dispatch == entry_index(render.entry);
     if (!is_next) return false;
     kqoStampEntry& entry = root.entries[root.dispatch];
-    if (entry.waits_for > 1 || !passes_barriers(root, entry, render.vertex_row)) return false;
+    {
+        const kor_lock_guard guard(graph.lock);
+        if (graph.waits_for_other_than(render.vertex_row, render.row, root.dispatch)) return false;
+    }
+    if (!passes_barriers(root, entry, render.vertex_row)) return false;
     entry.partial_render = vertex_slot << 1 | 1;
     const Submission result = submit(root, entry);
     entry.partial_render = 0;
