@@ -144,6 +144,12 @@ float Calibrator::latestResidual(const VQCalibration& calibration) const {
     return residuals.mean();
 }
 
+/// The latest samples contradict that one, and have a good fit of their own.
+bool Calibrator::refutes(const VQCalibration& calibration) const {
+    return !isMounted() && fFit.confidence >= 0.52f && latestResidual(fFit) < lost_residual &&
+           latestResidual(calibration) >= lost_residual;
+}
+
 bool Calibrator::recentEstimateFits() const {
     return !isMounted() && fSelector.hasEstimate() &&
            vq::age(fNow, fSelector.current().time) <= 3600 * vq::one_second &&
@@ -160,7 +166,9 @@ bool Calibrator::hasLostFit() const {
     return isMounted() && fPlanar && latestResidual(fPublished) >= lost_residual;
 }
 
-bool Calibrator::reachesGoal() const { return fFit.confidence >= std::min(fGoal, 0.95f); }
+bool Calibrator::reachesGoal() const {
+    return fFit.confidence >= std::min(fGoal, 0.95f) || refutes(fPublished);
+}
 
 bool Calibrator::fitHolds() const {
     return !isMounted() && !fPlanar && latestResidual(fFit) < lost_residual;
@@ -208,6 +216,8 @@ void Calibrator::beginSelecting() {
 }
 
 void Calibrator::select() {
+    // Its older fits would outvote the new ones for minutes.
+    if (refutes(fSelector.current().fit)) fSelector = {};
     if (fSelector.offer({fFit, fNow})) publishSelected();
 }
 

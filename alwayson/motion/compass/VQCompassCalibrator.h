@@ -37,6 +37,7 @@ class VQCompassCalibrator {
 
     // Guards.
     float latestResidual(const VQCalibration& calibration) const;
+    bool refutes(const VQCalibration& calibration) const;
     bool isMounted() const { return fInVehicle && fSteady; }
     bool recentEstimateFits() const;
     bool isConfident() const;

@@ -220,14 +220,14 @@ TEST(MotionBias, AnAxisLearnsAloneOnlyNearTheModelAndALongPauseForgetsIt) {
 // --- compass ----------------------------------------------------------------------------------
 
 struct MotionCompass : testing::Test {
-    void sweep(VQVector centre, float radius, double roughness = 0.1) {
+    void sweep(VQVector centre, float radius, float reach = 1.4f) {
         for (int i = 0; i < 150; ++i) {
             const float turn = static_cast<float>(i) * 0.35f,
-                        height = std::sin(static_cast<float>(i) * 0.045f) * 1.4f;
+                        height = std::sin(static_cast<float>(i) * 0.045f) * reach;
             const VQVector direction{std::cos(turn) * std::cos(height),
                                      std::sin(turn) * std::cos(height), std::sin(height)};
             for (int repeat = 0; repeat < 2; ++repeat)
-                add(centre + direction * radius + drawn(noise, roughness));
+                add(centre + direction * radius + drawn(noise, 0.1));
         }
     }
     void add(VQVector field) { calibrator.addField({field, time += 30'000}); }
@@ -277,6 +277,21 @@ TEST_F(MotionCompass, AWeakMagnetThatHasPassedCostsNoCalibration) {
     }
     EXPECT_EQ(records.back().calibration.confidence, confidence);
     EXPECT_LT(length(records.back().calibration.offset() - iron), 1);
+}
+
+TEST_F(MotionCompass, ACalibrationThatTheSamplesContradictGivesWayToAWeakerOne) {
+    const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
+    const auto tilt_a_little = [this](VQVector centre) { sweep(centre, 48, 0.25f); };
+    calibrator.seed(
+        {.confidence = 0.9f, .scale = VQVector{1, 1, 1} * (1.f / 48), .shift = iron * (-1.f / 48)});
+    tilt_a_little(iron);
+    EXPECT_EQ(records.size(), 1u) << "the host's is still the better one";
+    for (const VQVector now : {iron + magnet, iron}) {
+        tilt_a_little(now);
+        EXPECT_LT(length(records.back().calibration.offset() - now), 2);
+        sweep(now, 48);
+        EXPECT_GT(records.back().calibration.confidence, 0.9);
+    }
 }
 
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
