@@ -166,7 +166,8 @@ void Pedometer::runWalkingMachine() {
         fStill |= sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;
     fIdlePasses = hasSteps() ? 0 : fIdlePasses + 1;
     fMachine.postEvent(*this, passed);
-    if (fStill) reset();
+    // A soft stroll can seem still between two of its steps.
+    if (fStill && fDetector.fCandidates == 0) reset();
 }
 
 // --- the vertical acceleration ----------------------------------------------------------------

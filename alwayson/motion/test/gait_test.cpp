@@ -78,15 +78,13 @@ TEST(MotionGaits, TheLastStepsOfARunCountWheneverAWalkBegins) {
 }
 
 TEST(MotionGaits, ASlowWalkIsCountedOnce) {
-    // In a session half a second without motion is a stop, as a softer walk has it.
-    for (const auto& [type, strength] :
-         {std::pair(VQPedometer::usual_type, 0.2), {VQPedometer::session_type, 0.3}})
+    for (const int type : {VQPedometer::usual_type, VQPedometer::session_type})
         for (const double cadence : {1.0, 1.2, 1.4}) {
             Wearer user;
             chip::stow(user.world, 0, 1);
             user.analysis->pedometer.setActivityType(type);
-            user.word_at(chip::go(user.world, 6, 200, {cadence, strength, 1}) + 10);
-            EXPECT_NEAR(user.analysis->pedometer.count(), 200, 20) << type << ", " << cadence;
+            user.word_at(chip::go(user.world, 6, 200, {cadence, 0.15, 1}) + 10);
+            EXPECT_NEAR(user.analysis->pedometer.count(), 200, 5) << type << ", " << cadence;
         }
 }
 
