@@ -19,14 +19,14 @@ void VQPaceTracker::reset() {
 }
 
 void VQPaceTracker::update(unsigned steps, float seconds, float metres) {
-    if (metres < least_amount) {
+    // Who goes on at a stroll has left the earlier pace as well.
+    if (metres < least_amount || seconds > slowest_pace * metres) {
         if (fLowInputs < 2) return void(++fLowInputs);
         return reset();
     }
     fLowInputs = 0;
     if (fState == State::idle) fState = State::collecting;
     const Entry entry{seconds, static_cast<float>(steps), metres, seconds / metres};
-    if (entry.pace > slowest_pace) return;
 
     const float tolerance = 0.1f * (fState == State::locked ? fPace : 1);
     const float usual = fRecent.mean().pace;

@@ -428,6 +428,8 @@ TEST(MotionPace, OneOddPassIsLeftOutAndALastingChangeIsFollowed) {
     EXPECT_FLOAT_EQ(pace_after({0.7, 0.4, 0.4, 0.4, 0.4, 0.4}), 0.4);
     EXPECT_FLOAT_EQ(pace_after({0, 0, 0, 0}), 0.4);
     EXPECT_EQ(pace_after({0}), 0);
+    EXPECT_FLOAT_EQ(pace_after({0.7, 0.7, 1.4, 1.4, 1.4, 1.4}), 0.7);
+    EXPECT_EQ(pace_after({1.4}), 0) << "too slow to be followed";
 }
 
 TEST(MotionFloors, TheyNeedHeightSpeedAndSteps) {
