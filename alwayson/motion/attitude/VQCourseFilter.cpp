@@ -106,7 +106,7 @@ bool VQCourseFilter::updateCourse(float course, float accuracy) {
 
     const VQVector predicted = rotated(fQuaternion, axis);
     if (const float angle = angle_between(predicted, observed);
-        fMayJump && !is_late && angle > 40 * vq::radians_per_degree) {
+        fMayJump && !is_late && angle > std::max(40 * vq::radians_per_degree, 4 * accuracy)) {
         if (const auto solution = solveTwoVectors(1, 1, axis, down, observed)) {
             fQuaternion = solution->attitude;
             fMayJump = false;

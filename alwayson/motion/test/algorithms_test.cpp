@@ -147,6 +147,18 @@ TEST_F(MotionFilter, ACourseFarOffIsJumpedToOnlyOnce) {
     EXPECT_NEAR(heading_after(150), 150, 2);
 }
 
+TEST_F(MotionFilter, OneCourseAtACrawlDoesNotReplaceTheHeading) {
+    feel(1, [](int) { return vq::reference_down; });
+    const auto drive = [this](float course, float accuracy) {
+        for (int i = 0; i < 100; ++i)
+            filter.updateCourse(course * one_degree, accuracy * one_degree);
+        return filter.getCourseAccuracy().degrees;
+    };
+    drive(90, 3);
+    EXPECT_NEAR(drive(140, 15), 90, 10) << "it may be off by so much";
+    EXPECT_NEAR(drive(140, 5), 140, 1);
+}
+
 TEST_F(MotionFilter, InABendToEitherSideTheLastCourseHoldsNothingBack) {
     const auto lying = [](int) { return vq::reference_down; };
     feel(1, lying);
