@@ -319,13 +319,16 @@ void CmdPropertyRead(State& it, u32 id, u32& value) {
 // --- the rest ------------------------------------------------------------------------------------
 
 void CmdUpdateSuspend(State& it) { it.all.updateSuspended = true; }
-/// A search that has met the hold has measured its first positions elsewhere. With continuous focus
+/// A search that has met the hold has measured some positions elsewhere. With continuous focus
 /// another one follows it.
 void CmdUpdateResume(State& it) {
     if (!std::exchange(it.all.updateSuspended, false)) return;
     it.all.EachStarted([](State& camera) {
-        if (camera.core.IsOneShotFocusInProcess() && !camera.wishes.continuous)
+        if (camera.wishes.continuous) return;
+        if (camera.core.IsOneShotFocusInProcess())
             camera.core.SingleAF(camera.stream.bInFlash);
+        else if (camera.core.IsPeakTrackingFocusInProcess())
+            camera.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);
     });
 }
 void CmdPeakTrackingEnable(State&, bool) {}

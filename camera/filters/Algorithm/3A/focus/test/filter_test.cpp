@@ -1355,6 +1355,24 @@ TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
     });
 }
 
+TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
+    run([] {
+        for (const unsigned steps : {2, 5, 8}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            it.wide.scene.Place({200});
+            it.filter->ManualPositionSet(0, 5, 100, true);
+            it.finish();
+            it.filter->PeakTrackingStart(0, 0, 3, true);
+            it.pass(steps);
+            it.filter->UpdateSuspend(0, true);
+            it.pass(6);
+            it.filter->UpdateResume(0, true);
+            EXPECT_NEAR(it.finish(), 200, 2) << steps << " steps";
+        }
+    });
+}
+
 TEST_F(FocusFilter, ALockByWhatWasSeenBeforeALensPositionSearches) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
