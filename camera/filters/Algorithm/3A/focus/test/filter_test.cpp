@@ -2268,6 +2268,8 @@ TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
             }
             // Whatever the switches are: only what would keep the lens away is undone.
             it.wide.phase.reset();
+    std::array<u8, CAF_WINDOWS> even;
+    even.fill(1);
             it.wide.meta.flash.active = it.wide.measuresBlur = false;
             it.wide.scene.UseWindows(1);
             it.wide.scene.Place({150});
@@ -2281,3 +2283,4 @@ TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
 
 } // namespace
 } // namespace af::test
+            it.filter->WindowWeightSet(0, even.data(), true);
