@@ -39,9 +39,9 @@ void CAFProcess::Hint() {
         forgetPartner();
         state.ResetFocusHintParams();
     }
-    // A lens that has been focused since, or that others move, needs no search in the preview.
-    if (state.Searches() || state.Follows() || !wishes.continuous ||
-        (state.PhaseLeads() && PhaseHasMeasured()))
+    // A lens that has been focused since, or that others move, needs no search later.
+    if (state.Searches() || state.Follows() ||
+        (wishes.continuous && state.PhaseLeads() && PhaseHasMeasured()))
         hinting.missed = false;
     if (InBracket() || BeforeBracket()) {
         hinting.pauseTime = now;
@@ -72,8 +72,9 @@ void CAFProcess::Hint() {
     hinting.flashSetUp = hinting.flashStarted = false;
     hinting.refocus = AskHint();
     if (hinting.refocus) setupSearchPositions();
-    if (!meta.masterCamPreview) { // nor does its hint ask again for what can't start now
-        hinting.missed |= hinting.refocus;
+    // It won't ask again for what can't start now.
+    hinting.missed |= hinting.refocus && !(meta.masterCamPreview && wishes.continuous);
+    if (!meta.masterCamPreview) {
         State& lead = state.Lead();
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)

@@ -111,7 +111,7 @@ struct Hinting {
         u32 frames = 0;
     } delay;
     bool refocus = false;
-    bool missed = false;                   ///< a search was due while the camera wasn't previewed
+    bool missed = false; ///< a search was due without a preview, or without continuous focus
     bool toPass = false, received = false; ///< a search of the partner's, one and two frames old
     bool flashStarted = false, flashSetUp = false;
     bool narrowToPhase = false;

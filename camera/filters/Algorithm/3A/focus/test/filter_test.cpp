@@ -1373,6 +1373,28 @@ TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
     });
 }
 
+TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
+    run([] {
+        for (const bool moved : {false, true})
+            for (const float subject : {100, 200}) {
+                SCOPED_TRACE(testing::Message() << moved << ", " << subject);
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                keep_sharp(it, 100);
+                moved ? it.filter->ManualPositionSet(0, 5, 102, true) : it.filter->OneShot(0, true);
+                it.finish();
+                it.pass(20);
+                it.wide.scene.Place({subject});
+                it.pass(60);
+                it.wide.path.clear();
+                it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+                it.pass(60);
+                EXPECT_NEAR(it.wide.lens(), subject, 2);
+                EXPECT_EQ(it.wide.path.empty(), subject == 100);
+            }
+    });
+}
+
 TEST_F(FocusFilter, ALockByWhatWasSeenBeforeALensPositionSearches) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -2246,6 +2268,8 @@ void random_frame(AFCamera& camera, aaa::Random& random) {
 TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
     const char* const wanted = std::getenv("FOCUS_ROUNDS");
     const int rounds = wanted != nullptr ? std::atoi(wanted) : 40;
+    std::array<u8, CAF_WINDOWS> even;
+    even.fill(1);
     with_station([&](AFStation& it) {
         aaa::Random random(1);
         it.wide.scene.UseBlurObject(BLURM_DEFAULT);
@@ -2268,12 +2292,11 @@ TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
             }
             // Whatever the switches are: only what would keep the lens away is undone.
             it.wide.phase.reset();
-    std::array<u8, CAF_WINDOWS> even;
-    even.fill(1);
             it.wide.meta.flash.active = it.wide.measuresBlur = false;
             it.wide.scene.UseWindows(1);
             it.wide.scene.Place({150});
             it.write(AF_PROPERTY_DEFER_ONE_SHOT, 0), it.write(0x742, 0);
+            it.filter->WindowWeightSet(0, even.data(), true);
             it.filter->UpdateResume(0, true);
             it.filter->OneShot(0, true);
             EXPECT_NEAR(it.finish(), 150, 16) << round;
@@ -2283,4 +2306,3 @@ TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
 
 } // namespace
 } // namespace af::test
-            it.filter->WindowWeightSet(0, even.data(), true);
