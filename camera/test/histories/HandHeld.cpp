@@ -71,10 +71,11 @@ chip::Rotation HandHeld::attitude(double seconds) const {
 }
 
 void HandHeld::ring() {
+    constexpr double delay = 0.003; // seconds: the stabiliser reckons with samples that lag so far
     core_.set_alarm(*this, core_.now() + interval);
     if (core_.now() < silent_until_) return;
     const chip::Rotation it = chip::Rotation::about(chip::z_axis, heading_) *
-                              attitude(static_cast<double>(core_.now()) / a_second);
+                              attitude(static_cast<double>(core_.now()) / a_second - delay);
     const zeph::link::MotionSample sample = {
         .state = zeph::link::MotionSample::converged,
         .time = (core_.now() - loaded_) / microsecond,
