@@ -376,11 +376,11 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
     return selector.IsBacked(peak) ? peak : selector.tensorFocusLensPosition();
 }
 
-/// A face has a single tile, so the middle of the frame has half of the say.
+/// A face has a single tile.
 u16 Tracking::PredictByBlur(const Selector& selector) const {
     const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
     if (run_.blurObjectId != BLURM_FD) return peak;
-    return half_way(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(peak)));
+    return steadied(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(peak)));
 }
 
 void Tracking::HeadFor(u16 target, ePeakTrackingAFState state) {

@@ -37,9 +37,13 @@ constexpr u16 limited_position(s64 position) {
 constexpr s16 limited_step(s64 step) { return s16(std::clamp<s64>(step, 1, last_code)); }
 /// Selectors answer 0 when they have found nothing.
 constexpr bool is_found(int position) { return position >= 1 && position <= last_code; }
-/// Between two results, or the only one that has been found.
-constexpr u16 half_way(u16 one, u16 other) {
-    return !is_found(one) ? other : !is_found(other) ? one : u16((one + other) / 2);
+/// Where what is followed is sharp, steadied by the middle of the frame unless that shows another
+/// depth: between two, nothing is sharp.
+constexpr u16 steadied(u16 followed, u16 middle) {
+    constexpr int same_depth = 20;
+    if (!is_found(followed)) return middle;
+    const bool apart = std::abs(followed - middle) > same_depth;
+    return !is_found(middle) || apart ? followed : u16((followed + middle) / 2);
 }
 
 /// How sharp the frame is, as a whole or in one window.

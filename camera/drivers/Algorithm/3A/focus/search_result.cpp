@@ -119,7 +119,7 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
     const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
     if (run_.blurObjectId == BLURM_DEFAULT) return followed;
-    return half_way(followed,
+    return steadied(followed,
                     selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(followed)));
 }
 

@@ -657,6 +657,25 @@ TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
     EXPECT_NEAR(rig.Search(), 110, 1);
 }
 
+TEST(BlurSearch, FindsWhatIsTappedAndFacesBeforeALandscape) {
+    struct {
+        eBlurMObject object;
+        bool tracks;
+    } constexpr cases[] = {{BLURM_TTF, false}, {BLURM_FD, true}};
+    for (const auto& [object, tracks] : cases)
+        for (const int subject : {50, 130, 200})
+            for (u16 start = 5; start < 255; start += 30) {
+                FocusRig rig(blur_search);
+                rig.scene.UseBlurObject(BLURM_DEFAULT);
+                rig.scene.UseBlurObject(object);
+                rig.scene.Place({2});
+                rig.scene.blur_tile[object].fill({float(subject)});
+                rig.MoveTo(start);
+                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 8)
+                    << object << ' ' << tracks << " from " << start;
+            }
+}
+
 TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
     for (const bool tracks : {false, true})
         for (const auto& [start, subject] : {std::pair{40, 100}, {120, 60}}) {

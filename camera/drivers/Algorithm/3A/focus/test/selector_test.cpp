@@ -165,7 +165,7 @@ TEST(BlurFocus, UnderAFlashAFaceWhoseMeasuresDisagreeHasNoSay) {
     };
     for (const bool flash : {false, true}) {
         rig.MoveTo(20);
-        EXPECT_NEAR(rig.Search(flash), flash ? 120 : 160, 1);
+        EXPECT_NEAR(rig.Search(flash), flash ? 120 : 200, 1);
     }
 }
 
