@@ -58,8 +58,13 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
     constexpr double clear_change = 0.02; // between the two ends
     constexpr double least_say = 1.0 / 128;
     const std::size_t followed = run.blurObjectId;
-    const std::size_t others =
-        surroundings && followed == BLURM_FD ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
+    // The middle may lie behind the face, and get blurred where that gets sharp. So it only has a
+    // say as long as the face shows no edge.
+    const auto extent = [&](std::size_t position) {
+        return history.probe.detail[position].blur[followed].tiles[blurExtent][0];
+    };
+    const bool asks = surroundings && followed == BLURM_FD && extent(0) >= 1 && extent(2) >= 1;
+    const std::size_t others = asks ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
     const std::size_t places =
         blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)
              : frame.numValidWindows;

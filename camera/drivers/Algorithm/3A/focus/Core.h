@@ -147,8 +147,8 @@ struct Core {
     Selector SelectorOver(Positions visited, bool adaptive);
 
     /// Over the probe's rows of the history: by windows, or by the followed object's blur tiles.
-    /// With `surroundings`, a face's tile is outvoted by the middle of the frame; a window that is
-    /// followed by itself votes alone.
+    /// With `surroundings`, the middle of the frame votes for a face whose tile shows no edge; a
+    /// window that is followed by itself votes alone.
     void Vote(s16 step, bool blur, bool surroundings);
 
     Services& services;

@@ -661,7 +661,7 @@ TEST(BlurSearch, FindsWhatIsTappedAndFacesBeforeALandscape) {
     struct {
         eBlurMObject object;
         bool tracks;
-    } constexpr cases[] = {{BLURM_TTF, false}, {BLURM_FD, true}};
+    } constexpr cases[] = {{BLURM_TTF, false}, {BLURM_FD, false}, {BLURM_FD, true}};
     for (const auto& [object, tracks] : cases)
         for (const int subject : {50, 130, 200})
             for (u16 start = 5; start < 255; start += 30) {

@@ -160,7 +160,7 @@ TEST(BlurFocus, UnderAFlashAFaceWhoseMeasuresDisagreeHasNoSay) {
     rig.scene.blur_tile[BLURM_FD].fill({200});
     rig.around = [&](const auto& work) {
         rig.scene.blur.tiles[0].sharpnessL2[BLURM_FD] =
-            float(2 + rig.scene.Sharpness({0}, rig.lens));
+            float(2 + rig.scene.Sharpness({60}, rig.lens));
         work();
     };
     for (const bool flash : {false, true}) {
