@@ -104,6 +104,10 @@ bool CFlickerDetection::BandsMoveIn(u32 microseconds) const {
 }
 
 bool CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
+    // Rows count by the share that changes: in the few brightest the lamps' bands may look alike,
+    // too. The darkest count for less, as much of theirs is noise.
+    const u64 sum = std::accumulate(brightness.begin(), brightness.end(), u64{0});
+    const double dim = double(sum / brightness.size() / 4 + 1);
     double alike = 0, before = 0, now = 0;
     u64 above = 0;
     std::size_t telling = 0;
@@ -115,10 +119,13 @@ bool CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwin
         Entry& entry = entries_[i];
         const s64 difference = entry.previous - brightness[i];
         telling += double(std::abs(difference)) > ownSwing * double(own);
-        const double last = double(std::exchange(entry.difference, difference / m_nDiffDivisor));
-        alike += last * double(entry.difference);
+        const double level = dim + brightness[i];
+        const double last =
+            double(std::exchange(entry.difference, difference / m_nDiffDivisor)) / level;
+        const double change = double(entry.difference) / level;
+        alike += last * change;
         before += last * last;
-        now += double(entry.difference) * double(entry.difference);
+        now += change * change;
         entry.previous = brightness[i];
     }
     if (3 * telling <= brightness.size())
