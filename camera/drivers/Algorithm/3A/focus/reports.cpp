@@ -61,9 +61,12 @@ void CAFAFE::GetPeakTrackingMetaData(sAFMetaData& out, Host* host) {
 }
 
 void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
-    GetMetaDataCommon(out, host, positioning_.pdafStartPos, run_.bestScanPos);
+    // Behind a search, say, it has yet to take a step.
+    const bool drives = drives_lens(state_.pdaf);
+    GetMetaDataCommon(out, host, drives ? positioning_.pdafStartPos : out.lensPosition,
+                      run_.bestScanPos);
     out.done = out.pdafStable;
-    if (drives_lens(state_.pdaf)) run_.log.NotePosition(positioning_.pdafStartPos);
+    if (drives) run_.log.NotePosition(positioning_.pdafStartPos);
 }
 
 void CAFAFE::GetManualPositionMetaData(sAFMetaData& out, Host* host) {

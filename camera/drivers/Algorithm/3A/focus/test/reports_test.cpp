@@ -235,6 +235,16 @@ TEST(FocusReports, ATrackingRunThatIsCutOffReportsNoPositionAnyMore) {
     EXPECT_EQ(rig.host.reportedPosition, 90);
 }
 
+TEST(FocusReports, PhaseDetectionThatTakesNoStepReportsWhereTheLensIs) {
+    FocusRig rig;
+    rig.MoveTo(40);
+    rig.ExpectPhase(60, 0.5f, 10);
+    rig.Step();
+    rig.MoveTo(90);
+    rig.core.GetPDAFMetaData(rig.out, &rig.host);
+    EXPECT_EQ(rig.host.reportedPosition, 90);
+}
+
 TEST(FocusReports, ALensThatFollowsReportsWhereItGoesNotWhereTheHostSentIt) {
     FocusRig rig;
     rig.MoveTo(60);
