@@ -95,6 +95,8 @@ void CAFProcess::Report(bool running, bool moves) {
     } else {
         out.request = 0;
     }
+    // The host may have moved the lens without the core. What a burst moves comes back.
+    if (!running && !InBracket()) core.StayAt(LensTarget());
     // What has ended hasn't led the held lens anywhere.
     if (all.updateSuspended && !state.Searches()) core.SetInitialPosition(LensTarget());
 }

@@ -119,6 +119,22 @@ TEST_F(FocusFilter, AManualMoveTellsItsTagAndASuspendedSearchMovesNothing) {
     });
 }
 
+TEST_F(FocusFilter, PhaseDetectionGoesOnFromWhereTheHostHasSentTheLensWithoutFocus) {
+    with_station([](AFStation& it) {
+        it.filter->ManualPositionSet(0, 0, 60, true);
+        EXPECT_EQ(it.finish(), 60);
+        it.pass(2);
+        it.wide.meta.af.lensPosition = it.wide.meta.af.targetPosition = 200;
+        it.pass(2);
+        EXPECT_EQ(it.wide.host().reportedPosition, 200);
+        it.wide.path.clear();
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        it.wide.expect_phase(Status::TRACKING, 200).rateFactor = 10;
+        it.pass(5);
+        EXPECT_THAT(it.wide.path, ElementsAre()) << "it is sharp there";
+    });
+}
+
 TEST_F(FocusFilter, PeakTrackingThatFindsNothingGoesBackToWhereTheLensWasHeld) {
     with_station([](AFStation& it) {
         for (const bool byPhase : {false, true}) {
