@@ -237,6 +237,14 @@ void CAFProcess::DetectPanning() {
                                             pixels_a_frame);
     stream.turns.index = (stream.turns.index + 1) % stream.turns.length;
     stream.attitude = attitude;
+    if (!stream.panning) stream.attitudeBeforePan = attitude;
+}
+
+/// The sway of a hand counts as a pan, too, but shows the same subject.
+bool CAFProcess::HasPannedAway() const {
+    const _sQuaternion turn =
+        GVSMultiplyByInverseOfQuaternion(&stream.attitude, &stream.attitudeBeforePan);
+    return 2 * std::acos(std::min(std::fabs(turn.w), 1.0)) > state.hint.tuning.scanAngleLimit;
 }
 
 CSensorTuningParam* CAFProcess::Tuning() const {

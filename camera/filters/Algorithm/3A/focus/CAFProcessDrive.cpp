@@ -115,12 +115,11 @@ void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
-    const bool givesUp = wishes.continuous && stream.panning;
-    // The lens goes back to where it was for another scene, and the hint would take that picture
-    // for a sharp one. But a hand that sways would have it hunt without end.
-    constexpr unsigned most_repeats = 2;
-    if (steps && givesUp && !switches.adaptiveTracking && stream.repeats < most_repeats)
-        state.AskForSearch();
+    // A lock holds what the run has found, wherever the camera turns then.
+    stream.panMeetsRun = stream.panning && (steps || (stream.panMeetsRun && !wishes.focusNow.lock));
+    const bool givesUp = wishes.continuous && stream.panMeetsRun && HasPannedAway();
+    // Behind the pan is another subject, and the hint would take that picture for a sharp one.
+    if (givesUp && !switches.adaptiveTracking) state.AskForSearch();
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -138,10 +137,7 @@ void CAFProcess::DriveTracking() {
     const bool running = core.IsPeakTrackingFocusInProcess();
     core.GetPeakTrackingMetaData(out, host);
     Report(steps || running, steps);
-    if (steps && !running) {
-        stream.repeats = stream.oneShotAsked ? stream.repeats + 1 : 0;
-        HandOver();
-    }
+    if (steps && !running) HandOver();
     MarkGuided(AF_ACTIVITY_TRACKING);
 }
 

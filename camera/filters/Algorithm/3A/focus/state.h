@@ -52,8 +52,8 @@ struct Stream {
     bool bInFlash = false, flashFocusDone = false;
 
     bool panning = false;
-    unsigned repeats = 0; ///< runs of peak tracking in a row that a pan has met
-    _sQuaternion attitude = {1, 0, 0, 0};
+    bool panMeetsRun = false; ///< of peak tracking, until the pan ends
+    _sQuaternion attitude = {1, 0, 0, 0}, attitudeBeforePan = attitude;
     _sPanningRingBuffer turns = {};
 
     eAFRoiType singleRoiType = AF_ROI_UNKNOWN;

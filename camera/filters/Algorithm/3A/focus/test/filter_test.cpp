@@ -597,7 +597,7 @@ struct Hand {
             sMotionDataMeta sample = {};
             sample.ispTimeStamp = it.now;
             sample.kind = MOTION_DATA_PROCESSED;
-            angle += pans ? 0.001 : 0;
+            angle += pans ? pace : 0;
             sample.attitude = {std::cos(angle / 2), 0, std::sin(angle / 2), 0};
             it.motion.AddMotionData(&sample);
             return it.wide.busy();
@@ -606,7 +606,7 @@ struct Hand {
     }
 
     AFStation& it;
-    double angle = 0;
+    double angle = 0, pace = 0.001; ///< radians, and those of a frame
 };
 
 TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions) {
@@ -625,7 +625,7 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
 
 TEST_F(FocusFilter, PeakTrackingThatAPanInterruptsComesAgainBehindThat) {
     run([] {
-        for (const unsigned steps : {2, 5, 8}) {
+        for (const unsigned steps : {2, 5, 8, 11}) {
             const auto station = std::make_unique<AFStation>();
             AFStation& it = *station;
             Hand hand(it);
@@ -634,28 +634,37 @@ TEST_F(FocusFilter, PeakTrackingThatAPanInterruptsComesAgainBehindThat) {
             it.wide.scene.Place({200});
             ASSERT_NE(hand.frames_to_start(false, 40), 0u);
             it.pass(steps);
-            for (int frame = 0; frame < 100; ++frame)
-                hand.frames_to_start(frame < 15, 1);
-            EXPECT_NEAR(it.wide.lens(), 200, 2) << steps << " steps";
+            hand.pace = 0.005; // 9 degrees a second
+            for (int frame = 0; frame < 150; ++frame) {
+                if (frame == 20) it.wide.scene.Place({60});
+                hand.frames_to_start(frame < 40, 1);
+            }
+            EXPECT_NEAR(it.wide.lens(), 60, 2) << steps << " steps";
         }
     });
 }
 
-TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingAtWork) {
-    with_station([](AFStation& it) {
-        Hand hand(it);
-        keep_sharp(it, 100);
-        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
-        it.wide.scene.Place({200});
-        ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-        int runs = 1;
-        for (int frame = 0; frame < 600; ++frame) {
-            const bool wasBusy = it.wide.busy();
-            if (frame / 15 % 2 != 0) hand.angle -= 0.002;
-            hand.frames_to_start(true, 1);
-            runs += !wasBusy && it.wide.busy();
+/// Each of its turns counts as a pan.
+TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
+    run([] {
+        for (int phase = 0; phase < 30; phase += 3) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
+            it.wide.scene.Place({200});
+            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+            int runs = 1;
+            for (int frame = phase; frame < 300; ++frame) {
+                const bool wasBusy = it.wide.busy();
+                hand.pace = frame / 15 % 2 != 0 ? 0.001 : -0.001;
+                hand.frames_to_start(true, 1);
+                runs += !wasBusy && it.wide.busy();
+            }
+            EXPECT_EQ(runs, 1) << phase;
+            EXPECT_NEAR(it.wide.lens(), 200, 2) << phase;
         }
-        EXPECT_LE(runs, 4);
     });
 }
 
