@@ -120,6 +120,7 @@ void CAFProcess::DriveTracking() {
     const bool givesUp = wishes.continuous && stream.panMeetsRun && HasPannedAway();
     // Behind the pan is another subject, and the hint would take that picture for a sharp one.
     if (givesUp && !switches.adaptiveTracking) state.AskForSearch();
+    if (steps && all.updateSuspended) stream.held = Stream::tracking;
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -143,6 +144,7 @@ void CAFProcess::DriveTracking() {
 
 void CAFProcess::DriveOneShot() {
     const bool steps = MayStep() || all.updateSuspended;
+    if (steps && all.updateSuspended) stream.held = Stream::search;
     if (steps) StepOneShot();
     ReportOneShot();
     Report(true, steps);

@@ -121,6 +121,7 @@ void CmdOneShot(State& it) {
 void CmdManualPositionSet(State& it, u16 position, u32 tag) {
     it.stream.manualRunning = true;
     it.stream.oneShotAsked = false;
+    it.stream.held = Stream::nothing;
     it.ContinuousSet(false);
     it.core.ManualPositionSet(tag, position, it.all.switches.filterBank);
 }
@@ -319,15 +320,16 @@ void CmdPropertyRead(State& it, u32 id, u32& value) {
 // --- the rest ------------------------------------------------------------------------------------
 
 void CmdUpdateSuspend(State& it) { it.all.updateSuspended = true; }
-/// A search that has met the hold has measured some positions elsewhere. With continuous focus
-/// another one follows it.
+/// What has met the hold begins anew, even if it has ended. With continuous focus another search
+/// follows anyway.
 void CmdUpdateResume(State& it) {
     if (!std::exchange(it.all.updateSuspended, false)) return;
     it.all.EachStarted([](State& camera) {
+        const auto held = std::exchange(camera.stream.held, Stream::nothing);
         if (camera.wishes.continuous) return;
-        if (camera.core.IsOneShotFocusInProcess())
+        if (held == Stream::search)
             camera.core.SingleAF(camera.stream.bInFlash);
-        else if (camera.core.IsPeakTrackingFocusInProcess())
+        else if (held == Stream::tracking)
             camera.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);
     });
 }

@@ -111,8 +111,8 @@ TEST_F(FocusFilter, AManualMoveTellsItsTagAndASuspendedSearchMovesNothing) {
         EXPECT_EQ(it.finish(), 77);
         EXPECT_EQ(it.wide.result.counter, counter);
 
-        it.filter->UpdateResume(0, true);
         it.filter->ContinuousFocusEnable(0, true, 0);
+        it.filter->UpdateResume(0, true);
         it.wide.expect_phase(Status::TRACKING, 77).rateFactor = 10;
         it.pass(5);
         EXPECT_THAT(it.wide.path, ElementsAre(77)) << "the lens is sharp where it is";
@@ -1368,21 +1368,28 @@ TEST_F(FocusFilter, ACameraThatHasTakenTheLeadAloneObeysTheFirstTapForBoth) {
 }
 
 TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
-    with_station([](AFStation& it) {
-        it.wide.scene.Place({32});
-        it.filter->ManualPositionSet(0, 5, 200, true);
-        it.finish();
-        it.filter->UpdateSuspend(0, true);
-        it.filter->OneShot(0, true);
-        it.pass(5);
-        it.filter->UpdateResume(0, true);
-        EXPECT_NEAR(it.finish(), 32, 2);
+    run([] {
+        for (const unsigned before : {0, 4})
+            for (const unsigned held : {5, 30}) { // then the search has ended
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                it.wide.scene.Place({32});
+                it.filter->ManualPositionSet(0, 5, 200, true);
+                it.finish();
+                if (before == 0) it.filter->UpdateSuspend(0, true);
+                it.filter->OneShot(0, true);
+                it.pass(before);
+                it.filter->UpdateSuspend(0, true);
+                it.pass(held);
+                it.filter->UpdateResume(0, true);
+                EXPECT_NEAR(it.finish(), 32, 2) << before << ' ' << held;
+            }
     });
 }
 
 TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
     run([] {
-        for (const unsigned steps : {2, 5, 8}) {
+        for (const auto& [steps, held] : {std::pair(2u, 6u), {5, 6}, {8, 6}, {5, 60}}) {
             const auto station = std::make_unique<AFStation>();
             AFStation& it = *station;
             it.wide.scene.Place({200});
@@ -1391,9 +1398,9 @@ TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
             it.filter->PeakTrackingStart(0, 0, 3, true);
             it.pass(steps);
             it.filter->UpdateSuspend(0, true);
-            it.pass(6);
+            it.pass(held);
             it.filter->UpdateResume(0, true);
-            EXPECT_NEAR(it.finish(), 200, 2) << steps << " steps";
+            EXPECT_NEAR(it.finish(), 200, 2) << steps << " steps, " << held;
         }
     });
 }
