@@ -4,6 +4,7 @@
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Darkroom.h"
 #include "camera/drivers/FE/stage_registers.h"
+#include "chip/devices/calibration/measured.h"
 #include "chip/devices/scene/scene.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -244,6 +245,28 @@ TEST_F(Reprocessing, AFrameTooWideForOneScalerComesBackWhole) {
         room.original[i] = whole[i - i % room.width + i % room.width * 4 * room.width / size.width];
     EXPECT_LT(room.difference(), 3);
     EXPECT_TRUE(room.close());
+}
+
+struct ReprocessingOfTwoExposures : WholeCamera {
+    ReprocessingOfTwoExposures() {
+        using namespace chip::calibration;
+        Module module = measured_module(Position::wide, system.board.scene().optics[wide]);
+        system.cameras.fit(wide, chip::imx414, {.nvm = imx414_image(module)});
+    }
+    demo::Darkroom room{camera, wide};
+};
+
+TEST_F(ReprocessingOfTwoExposures, GivesThePictureWhicheverConfigurationIsSelected) {
+    constexpr std::uint32_t one_exposure = 0, two_exposures = 4;
+    ASSERT_TRUE(camera.start(1 << wide) && room.expose(two_exposures, 14));
+    for (const std::uint32_t selected : {two_exposures, one_exposure}) {
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = selected}));
+        ASSERT_TRUE(room.open());
+        EXPECT_TRUE(room.develop()) << selected;
+        EXPECT_LT(room.difference(), 1) << selected;
+        EXPECT_TRUE(room.close());
+    }
 }
 
 TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {

@@ -204,7 +204,7 @@ int CDSControllerCresk::RawReprocessConfigurationUpdate(Channel& chDescr, const 
         crop = whole(frame.width >> halves, frame.height);
         scaled = {static_cast<std::uint16_t>(crop.width), static_cast<std::uint16_t>(crop.height)};
     }
-    if (raw.width > chDescr.cfgSize.width || raw.height > chDescr.cfgSize.height ||
+    if (frame.width > chDescr.cfgSize.width || frame.height > chDescr.cfgSize.height ||
         (raw.width | raw.height) % 2 != 0 || !camera::lies_inside(crop, frame) ||
         !camera::lies_inside(whole(scaled.width, scaled.height), whole(crop.width, crop.height)) ||
         !camera::is_fes_output(chDescr, {scaled.width, scaled.height}))
