@@ -175,9 +175,12 @@ void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
         // It was found with that light, which has ended with its stream.
         if (irMeta.litByNeed) pattern = strobe_flood;
     }
-    irMeta.calculateNextSettings(
-        s.aeMode, pattern, {shortest, longest, std::min(LitLimit(), longest), limits.maxHighAGC});
+    const u32 longestLit = std::min(LitLimit(), longest);
+    irMeta.calculateNextSettings(s.aeMode, pattern,
+                                 {shortest, longest, longestLit, limits.maxHighAGC});
     if (IsLit()) irMeta.next.time = std::min(irMeta.next.time, LitLimit());
+    s.solver.gainCapped = irMeta.next.gain >= limits.maxHighAGC &&
+                          irMeta.next.time >= (IsLit() ? longestLit : longest);
 
     set.exposure = limits.RoundedTicks(irMeta.next.time);
     set.analogGain = irMeta.next.gain;

@@ -156,6 +156,28 @@ TEST_F(Infrared, TheGainDoesNotWrapInTheDark) {
     EXPECT_EQ(law.next.gain, 4096);
 }
 
+/// With as little gain as its modules have by default.
+TEST_F(Infrared, SaysThatItIsTooDarkUnderTheLightAndWithout) {
+    core.SetGainCap(256);
+    scene.lux = 1;
+    for (const auto& [mode, pattern, longest] : {std::tuple{3u, 3, 12.0}, {2, 0, 16.67}}) {
+        SCOPED_TRACE(mode);
+        core.PropertyWrite(AE_PROPERTY_MODE, mode);
+        scene.meta.ae.strobePattern = u16(pattern);
+        for (int frame = 0; frame < 12; ++frame) {
+            scene.Shoot();
+            scene.meta.ae.exposure -= scene.meta.ae.exposure % (2 * scene.line_length);
+            Iterate();
+            Send();
+        }
+        EXPECT_NEAR(milliseconds(scene.meta.ae.exposure), longest, 0.02);
+        bool stable, over, under;
+        core.GetStability(stable, over, under);
+        EXPECT_TRUE(!stable && !over && under);
+        EXPECT_TRUE(host.gainCapped);
+    }
+}
+
 TEST_F(Infrared, TheLightComesOnInTheDarkAndGoesOffInDaylight) {
     scene.lux = 1;
     Frames(4);
