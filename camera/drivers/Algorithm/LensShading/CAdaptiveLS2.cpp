@@ -163,6 +163,14 @@ void CAdaptiveLS2::getInvThumbMap(std::size_t colour, float* out) const {
         gridToThumbnail_.Run([&](std::size_t i) { return smoothed_[colour][i]; }, out);
 }
 
+/// In fast mode a choice changes the gains at once, while frames with the old ones are still on
+/// their way. Searches by those choose wrongly, each in its turn, and the corners flicker.
+bool CAdaptiveLS2::WaitsForThumbnail() const {
+    constexpr std::uint32_t enough = 8; // a channel has fewer records
+    const bool settles = fastMode_ && chosen_ >= 0 && frames_ - historyFrames_[1] < enough;
+    return search_ == Search::waiting && !settles;
+}
+
 void CAdaptiveLS2::TakeThumbnail(std::span<const std::uint16_t> samples, std::size_t pixelStride,
                                  std::uint32_t level, std::uint16_t gain) {
     constexpr std::size_t enough = 20;

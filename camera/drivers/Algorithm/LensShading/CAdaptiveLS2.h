@@ -29,7 +29,7 @@ class CAdaptiveLS2 final : public CAdaptiveLS {
 
     /// False: there is no such thumbnail, or no calibration yet.
     bool prepareThumbnailGainMaps(const ThumbnailGeometry& geometry);
-    bool WaitsForThumbnail() const { return search_ == Search::waiting; }
+    bool WaitsForThumbnail() const;
     /// Starts a search if enough of the prepared thumbnail has one colour. Its pixels begin with
     /// red, green and blue. The frame's level and gain say which profiles the next search tries.
     void TakeThumbnail(std::span<const std::uint16_t> samples, std::size_t pixelStride,

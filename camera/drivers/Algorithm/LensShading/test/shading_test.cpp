@@ -42,15 +42,15 @@ struct Shading : testing::Test {
         EXPECT_TRUE(shader->SetCrop(whole_sensor()));
         state.strength = 256;
         state.cct = 4000;
+        make();
     }
     const uLensShadingConfiguration& make(Light light = Light::now) {
         state.als2 = als.getALS2state();
         shader->Make(*record, light);
         return record->config;
     }
-    /// A frame of a grey wall under a lamp, corrected with the last table.
+    /// A frame of a grey wall under a lamp. The next table is made before its statistics come.
     void see(int lamp) {
-        make();
         std::vector<std::uint16_t> thumbnail;
         for (int y = 63; y < height; y += 126)
             for (int x = 63; x < width; x += 126)
@@ -58,6 +58,7 @@ struct Shading : testing::Test {
                     thumbnail.push_back(20000 * applied(record->config, plane, x, y) /
                                         gain_at(plane, x, y) /
                                         (plane == LS_PLANE_R ? lamp_gain(lamp, x, y) : 1));
+        make();
         ASSERT_TRUE(als.prepareThumbnailGainMaps({width, height, 126, 126, 0, 0, 65536, 65536}));
         if (als.WaitsForThumbnail()) als.TakeThumbnail(thumbnail, 3, level, 256);
     }
@@ -351,6 +352,22 @@ TEST_F(Shading, TheCorrectionStaysWhileOneOfTheHostsNewProfilesIsLookedFor) {
     ASSERT_TRUE(shader->SetCalibration(*calibration(9, 7)));
     make();
     EXPECT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2, 0.003);
+}
+
+TEST_F(Shading, InFastModeTheCornersFollowTheLampAndDoNotFlicker) {
+    als.SetEnable(true, CISP_ALS_METHOD_PROFILES);
+    als.ALSFastmodeEnable(true);
+    ASSERT_TRUE(als.ProfileSet(*profiles()));
+    for (const int lamp : {1, 2, 0, 1}) {
+        for (int frame = 0; frame < 12; ++frame)
+            see(lamp);
+        for (int frame = 0; frame < 12; ++frame) {
+            see(lamp);
+            ASSERT_NEAR(applied(record->config, LS_PLANE_R, 0, 0), 2.2 * lamp_gain(lamp, 0, 0),
+                        0.003)
+                << lamp << ": " << frame;
+        }
+    }
 }
 
 TEST_F(Shading, DamagedRecordsAreAppliedOrRefused) {
