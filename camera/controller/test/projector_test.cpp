@@ -11,6 +11,8 @@
 #include "camera/records/host/sections_3a.h"
 #include "chip/devices/projector/light_meter.h"
 #include "chip/host/camera/depth_camera.h"
+#include "chip/host/camera/preview_stream.h"
+#include "chip/host/camera/rpc_server.h"
 
 #include <random>
 
@@ -68,6 +70,15 @@ struct ObedientProjector : WholeCamera {
         const unsigned before = depth.projector.lasers.laser.pulses;
         pass(milliseconds);
         return depth.projector.lasers.laser.pulses - before;
+    }
+    /// In the dark everything seems too close.
+    void find_nothing_close() {
+        system.board.depth_engine().told_matches = [this] { return ++measured, 30'000u; };
+    }
+    unsigned measured_in(unsigned milliseconds) {
+        measured = 0;
+        pass(milliseconds);
+        return measured;
     }
     /// A burst may still be under way.
     bool in_time(const std::function<bool()>& order) {
@@ -378,8 +389,7 @@ TEST_F(ObedientProjector, IsGuardedAgainBehindAnIdentificationThatItsOffHasEnded
     EXPECT_TRUE(set<CISP_CMD_CH_PROX_OFF>(0));
 }
 
-/// Nobody else sees what is too close to them, and in the dark everything seems so. The host has
-/// lent no buffers and wants no maps.
+/// Nobody else sees what is too close to them. The host has lent no buffers and wants no maps.
 TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
     using chip::calibration::sparse_references;
     constexpr unsigned a_while = 200; // milliseconds
@@ -400,12 +410,7 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
         {"its host's exposure",
          [&] { return tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET>(exposure); }, off},
     };
-    const auto measured_in = [&](unsigned milliseconds) {
-        measured = 0;
-        pass(milliseconds);
-        return measured;
-    };
-    system.board.depth_engine().told_matches = [this] { return ++measured, 30'000u; };
+    find_nothing_close();
     ASSERT_TRUE(depth.stop() && depth.load_references({sparse_references}) &&
                 tell<CISP_CMD_CH_START>() && tell<CISP_CMD_CH_AE_STOP>());
     for (const auto& [who, light, end] : ways) {
@@ -417,6 +422,51 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredWhoeverWantsThem) {
         pass(a_while);
         EXPECT_EQ(measured_in(a_while), 0u) << "behind its end";
     }
+}
+
+TEST_F(ObedientProjector, HasItsDotsMeasuredHoweverLongItsHostKeepsTheirPictures) {
+    constexpr unsigned a_while = 300, fewest = 15; // milliseconds, frames
+    chip::PreviewStream pictures(camera, infrared);
+    find_nothing_close();
+    ASSERT_TRUE(depth.stop() && depth.load_references({chip::calibration::sparse_references}) &&
+                pictures.configure(depth.whole_sensor, 552, 656) &&
+                tell<CISP_CMD_CH_PROJECTOR_ALLOW_ON>() && pictures.start() &&
+                depth.light({sparse}));
+    EXPECT_GE(measured_in(a_while), fewest / 2);
+    camera.listen(infrared, nullptr); // who lends them again
+    pass(a_while);
+    EXPECT_GE(measured_in(a_while), fewest);
+}
+
+/// For which he keeps the first of an enrolment's frames.
+TEST_F(ObedientProjector, HasItsDotsMeasuredHoweverLongItsHostMendsTheirCalibration) {
+    constexpr unsigned a_while = 300, fewest = 15; // milliseconds, frames
+    constexpr std::uint8_t enrolment = 1;
+    constexpr std::uint16_t pairs = 5;
+    chip::RpcServer server{system.host};
+    unsigned maps = 0;
+    find_nothing_close();
+    ASSERT_TRUE(depth.stop() && camera.ask<CISP_CMD_RPC_ENABLE>({.enable = 1}) &&
+                depth.load_references({chip::calibration::sparse_references}) &&
+                depth.configure({CISP_META_DATA_AE}, chip::DepthCamera::Maps{552, 656, 1152}) &&
+                depth.start([&](const auto& delivery) {
+                    maps += delivery.pin && !delivery.of(depth.map_pool).empty();
+                }) &&
+                tell<CISP_CMD_CH_KVZ_START>({.mode = enrolment}));
+    pass(a_while);
+    server.stall(true);
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = pairs}));
+    EXPECT_EQ(measured_in(a_while), 1u + pairs);
+    EXPECT_TRUE(server.has_waiting());
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_STOP>() && depth.light({sparse}));
+    pass(a_while);
+    EXPECT_GE(measured_in(a_while), fewest) << "behind it";
+    EXPECT_EQ(maps, 0u);
+    ASSERT_TRUE(tell<CISP_CMD_CH_AE_PROJECTOR_REPEAT_SEQUENCE_CANCEL>());
+    pass(a_while);
+    server.stall(false);
+    pass(a_while);
+    EXPECT_EQ(maps, pairs);
 }
 
 struct Order {

@@ -47,6 +47,7 @@ class CVideoFlowFiske : public CFlowBase {
     /// `pictures` is the job's partner, or itself.
     void OutputFrame(Channel& channel, const Job& job, const Job& pictures);
     void OutputSideImages(const Channel& channel, const Job& job, const Job& pictures);
+    void WatchDropped(const Channel& channel, Job& job);
     void OutputInfrared(const Channel& channel, const Job& job, const Job& pictures);
     void OutputAlgData(const Channel& channel, const Job& job, bool dropped);
     void OutputSynced(const Channel& channel, const Job& job, const Job& pictures);

@@ -170,8 +170,19 @@ std::uint32_t CVideoFlowFiske::DropFrame(Channel& channel) {
     RestartTemporalFilter(channel);
     if (job.isLastPass && channel.nokraSeqNum == job.seqNum) channel.nokraRawBufOut.Release();
     AbandonFrame(channel, job.seqNum);
+    WatchDropped(channel, job);
     FreePplResource(channel, job);
     return frame;
+}
+
+/// However long the host keeps its pictures, somebody has to see what is too close to the lasers.
+/// Without the host's block the depth filter does no more than that.
+void CVideoFlowFiske::WatchDropped(const Channel& channel, Job& job) {
+    if (StateOf(channel) != STATE_RUN || !job.isLastPass || !job.buf[flow::IN_FRAME] ||
+        job.IsHosts() || job.IsReprocessed())
+        return;
+    job.buf[flow::IN_HOST_METADATA].Release();
+    OutputInfrared(channel, job, job);
 }
 
 /// The next frame that it filters has lost its reference. That frame may be waiting already.

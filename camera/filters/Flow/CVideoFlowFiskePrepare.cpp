@@ -4,7 +4,6 @@
 #include "camera/IspEngine/common/CIspEngineServer.h"
 #include "camera/filters/Flow/CVideoFlowFiske.h"
 #include "camera/filters/Flow/JobDma.h"
-#include "camera/records/capture/messages.h"
 
 namespace {
 
@@ -30,16 +29,9 @@ const char* output_name(flow::Buffer output) {
     }
 }
 
-/// A raw frame that the host has sent to be processed again.
-bool is_reprocessed(const flow::Job& job) {
-    const sMetaData* const meta = job.Meta();
-    return meta != nullptr && (meta->format.path == STREAMING_MODE_REPROCESS ||
-                               meta->format.path == STREAMING_MODE_REPROCESS_2);
-}
-
 /// The camera rests, and this would be the first that the host sees when it wakes.
 bool is_outdated_preview(const flow::Channel& channel, const flow::Job& job) {
-    return channel.rests && !job.IsStill() && !job.IsHosts() && !is_reprocessed(job);
+    return channel.rests && !job.IsStill() && !job.IsHosts() && !job.IsReprocessed();
 }
 
 } // namespace
@@ -217,11 +209,12 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
     if (job.Selects(FLOW_OUT_STRM_RSCL_PRESCALE1) &&
         !take(flow::OUT_PRE_SCALE1, VFLOWFISKE_BUFFER_POOL_RAW_AUX) &&
         !take(flow::OUT_PRE_SCALE1, VFLOWFISKE_BUFFER_POOL_IR_PDE)) {
-        // Some boards have no buffers for an infrared frame's copy, and a host needn't lend any.
-        // The depth filter gets the frame itself then.
+        // Some boards have no buffers for an infrared frame's copy, and the depth filter may keep
+        // all that there are until the host has mended a calibration. It gets the frame itself
+        // then. Only what goes there with a colour frame has to be a copy.
         const auto& pools = PoolsOf(channel);
-        if (pools[VFLOWFISKE_BUFFER_POOL_RAW_AUX] != nullptr ||
-            pools[VFLOWFISKE_BUFFER_POOL_IR_PDE] != nullptr)
+        if (job.syncRecord != 0 && (pools[VFLOWFISKE_BUFFER_POOL_RAW_AUX] != nullptr ||
+                                    pools[VFLOWFISKE_BUFFER_POOL_IR_PDE] != nullptr))
             return flow::OUT_PRE_SCALE1;
         job.outStrmSelect =
             static_cast<std::uint8_t>(job.outStrmSelect & ~flow::bit(FLOW_OUT_STRM_RSCL_PRESCALE1));
@@ -259,7 +252,7 @@ bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buff
     const bool is_raw = missing >= flow::OUT_BAYERPROC && missing <= flow::OUT_PRE_SCALE1;
     // The host waits for what becomes of a frame that it has sent, and may lend nothing meanwhile.
     // Jobs bring back the rest.
-    if (job.IsHosts() || is_reprocessed(job))
+    if (job.IsHosts() || job.IsReprocessed())
         return missing != flow::OUT_STREAM0 && !is_raw && InFlight() != 0;
     if (is_outdated_preview(channel, job)) return false;
     const HeldBuffer& input = job.buf[flow::IN_FRAME];

@@ -4,6 +4,7 @@
 #include "camera/bases/HeldBuffer.h"
 #include "camera/drivers/FE/routing.h"
 #include "camera/filters/Flow/flow_settings.h"
+#include "camera/records/capture/messages.h"
 #include "camera/records/flow_info.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
@@ -111,6 +112,12 @@ struct Job : Settings {
     }
     /// A picture that the host has sent. It waits for what is made of it, however late that is.
     bool IsHosts() const { return frame.kind == FRAME_KIND_GENERAL_PROCESS; }
+    /// A raw frame that the host has sent to be processed again.
+    bool IsReprocessed() const {
+        const sMetaData* const meta = Meta();
+        return meta != nullptr && (meta->format.path == STREAMING_MODE_REPROCESS ||
+                                   meta->format.path == STREAMING_MODE_REPROCESS_2);
+    }
     bool IsPyramidStep() const {
         return msMode == MULTI_STEP_MODE_PYRAMID && frame.stepId == PYRAMID_GENERATION_STEP;
     }

@@ -218,7 +218,11 @@ void CPDEProc::CalibrationDone() {
 /// Unless the frame waits for a calibration's result.
 void CPDEProc::Finish(eCPDEUseCase useCase) {
     useCaseOut[useCase] = {};
-    if (IsBusy()) return;
+    if (IsBusy()) {
+        // One without the host's block was only looked at. Its camera needs the buffers.
+        if (!useCaseIn[useCase].host()) useCaseIn[useCase] = {};
+        return;
+    }
     inputUnderProcess_ = {};
     if (adjacent.frame && adjacent.useCase == useCase) FreeAdjacent();
     FreeFrame(useCase);

@@ -13,9 +13,9 @@ constexpr std::int32_t partner_patience = 10;
 /// How many newer frames a rear camera's last one holds back while it hopes for its partner. They
 /// keep their preview's buffers, of which the host may have lent few.
 constexpr std::int32_t most_held_back = 2;
-/// How many frames with dots wait for the host's answer to a calibration call. The camera needs
-/// buffers for more, or nobody would see what its lasers shine on.
-constexpr std::size_t most_for_host = 6;
+/// How many frames with dots wait for the host's answer to a calibration call: those of a usual
+/// capture. The camera has six buffers, and needs the others to see what its lasers shine on.
+constexpr std::size_t most_for_host = 5;
 
 } // namespace
 
@@ -79,6 +79,7 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
     case Turn::never:
         break;
     case Turn::later:
+        if (waitsForHost && !frame.host()) break; // nobody could be told its map
         PELLUM_MESSAGE(debugLevel_, "Busy. Storing. ch %u, pin %zu, FC 0x%x, ST: %d",
                        static_cast<unsigned>(frame.channel), pin, meta->frameCount,
                        frame.syncTag());

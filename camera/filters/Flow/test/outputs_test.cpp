@@ -2,6 +2,7 @@
 
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/filters/Flow/test/flow_bench.h"
+#include "camera/records/capture/messages.h"
 #include "camera/records/channels.h"
 
 namespace camera::test {
@@ -263,26 +264,55 @@ TEST_F(FlowOutputs, TheInfraredCamerasDepthIsMadeFromItsRawPicture) {
     });
 }
 
-TEST_F(FlowOutputs, WhereABoardHasNoBuffersForItsCopyTheDepthFilterGetsTheInfraredFrameItself) {
+/// The depth filter may keep all copies for a while.
+TEST_F(FlowOutputs, WhereNoCopyCanBeMadeTheDepthFilterGetsTheInfraredFrameItself) {
     with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
         FlowChannel it(video, IR_CAM_CH);
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
         it.setup.dstEn |= FLOW_DST_RSCL1;
         it.Start();
         it.Select(FLOW_OUT_STRM_RSCL_PRESCALE1, DMA_PIXEL_FORMAT_RAW14);
-        const auto send = [&](std::uint32_t number) {
-            it.Send(it.Frame(number),
+        const auto send = [&](sFrameExtraInfo frame) {
+            it.Send(frame,
                     [](sMetaData& meta) { meta.projector.kind = meta.projector.bPDEFrame = 1; });
             const std::vector out = it.Receive(FLOWBASE_OUTPUT_RSCL_PRESCALE);
             return out.empty() ? nullptr : out[0].buffers[0]->Owner();
         };
-        EXPECT_EQ(send(1), &it.raws.pool);
+        EXPECT_EQ(send(it.Frame(1)), &it.raws.pool) << "the board has none";
         TestPool& hosts = it.Lend(VFLOWFISKE_BUFFER_POOL_RAW_AUX, 1);
-        EXPECT_EQ(send(2), &hosts.pool);
+        EXPECT_EQ(send(it.Frame(2)), &hosts.pool);
         const HeldBuffer busy = hosts.Take();
-        EXPECT_EQ(send(3), nullptr) << "it waits for the copy";
+        EXPECT_EQ(send(it.Frame(3)), &it.raws.pool);
         TestPool& own = it.Lend(VFLOWFISKE_BUFFER_POOL_IR_PDE, 1);
-        EXPECT_EQ(send(4), &own.pool);
+        EXPECT_EQ(send(it.Frame(4)), &own.pool);
+        const HeldBuffer kept = own.Take();
+        EXPECT_EQ(send(it.Frame(5)), &it.raws.pool);
+
+        video.EnableSyncOutput(true, it.ch);
+        sFrameExtraInfo paired = it.Frame(6);
+        paired.syncCount = 2;
+        EXPECT_EQ(send(paired), nullptr) << "it waits for the copy";
+    });
+}
+
+/// Its dots may shine on something close.
+TEST_F(FlowOutputs, AnInfraredFrameReachesTheDepthFilterThoughTheHostKeepsAllPictures) {
+    with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel it(video, IR_CAM_CH);
+        const HeldBuffer kept = it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1).Take();
+        it.Start();
+        for (const auto path : {STREAMING_MODE_DMA, STREAMING_MODE_REPROCESS}) {
+            it.Send(it.Frame(1), [&](sMetaData& meta) {
+                meta.projector.kind = meta.projector.bPDEFrame = 1;
+                meta.format.path = path;
+            });
+            EXPECT_THAT(it.Answers(), ElementsAre(-1));
+            const std::vector out = it.Receive(FLOWBASE_OUTPUT_RSCL_PRESCALE);
+            ASSERT_EQ(out.size(), path == STREAMING_MODE_DMA) << "the host's own are old";
+            if (out.empty()) continue;
+            EXPECT_EQ(out[0].buffers[0]->Owner(), &it.raws.pool);
+            EXPECT_FALSE(out[0].buffers[2]) << "the host has its block back";
+        }
     });
 }
 

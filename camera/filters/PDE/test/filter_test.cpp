@@ -481,17 +481,25 @@ TEST_F(DepthFilter, WhatIsTooCloseIsSeenWhileTheHostHasTheCallThatAFrameWaitsFor
         });
         told_to_capture();
         engine.matches = 0;
+        const auto lose_block = [](std::vector<CBuffer*>& all) { all[2] = nullptr; };
+        const auto with_dots = [&](sMetaData& meta) {
+            now(meta);
+            meta.projector.evaluation = sparse;
+        };
+        post(*in, with_dots, lose_block);
+        EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse));
+        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers - 1) << "nobody can be told its map";
         for (std::size_t i = 0; i < buffers; ++i) {
             frame(sparse, 25, now);
             EXPECT_THAT(told_to_capture(), ElementsAre(0x10000 | sparse)) << i;
         }
-        EXPECT_GT(pools[0]->pool.BufferInPoolGet(), buffers - 12) << "the camera has that many";
+        EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers - 6) << "the camera needs the others";
         EXPECT_THAT(sent(*to_sink), IsEmpty());
         engine.matches = 20000;
         server.stall(false);
         pellum::port::sleep(20);
         EXPECT_EQ(filter->calibration.gmcState, GMC_PASSED);
-        EXPECT_THAT(sent(*to_sink), SizeIs(6)) << "their maps come later";
+        EXPECT_THAT(sent(*to_sink), SizeIs(5)) << "their maps come later";
         EXPECT_THAT(told_to_capture(), IsEmpty()) << "it was long ago";
         frame(sparse, 25, now);
         EXPECT_THAT(told_to_capture(), ElementsAre(sparse));
