@@ -58,7 +58,17 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
     const bool breaksOff = before.modes.newStats != modes_.newStats ||
                            before.useExcludedWindow != options_.useExcludedWindow ||
                            (!before.modes.blurMMode && modes_.blurMMode);
-    if (breaksOff && state > AF_TRACKING_START && state < AF_TRACKING_SETTLING) Start(type_);
+    // A face decides alone, as it does in a search. But a detector may lose a blurred one each time
+    // that the lens passes, so it may come only once.
+    const bool hasFace = core_.frame.roi && !options_.useExcludedWindow;
+    const bool changes = face_.followed ? !hasFace : hasFace && !face_.changed;
+    if (begins) {
+        face_ = {.followed = hasFace};
+    } else if ((breaksOff || changes) && state > AF_TRACKING_START &&
+               state < AF_TRACKING_SETTLING) {
+        if (changes) face_ = {.followed = hasFace, .changed = true};
+        Start(type_);
+    }
     // While the lens moves, only a large face is measured: one that is missing may still be there.
     if (begins || core_.frame.roi) run_.roiSnapshot = core_.frame.roi;
     if (modes_.blurMMode) {
@@ -75,7 +85,9 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
 
 void Tracking::Measure() {
     const Frame& frame = core_.frame;
-    const Scores& scores = options_.useExcludedWindow ? frame.excludedAverage : frame.weighted;
+    const Scores& scores = face_.followed               ? frame.roiAverage
+                           : options_.useExcludedWindow ? frame.excludedAverage
+                                                        : frame.weighted;
     now_ = {modes_.newStats ? scores : Scores{.main = scores.main}};
     if (modes_.blurMMode) now_.blur = frame.detail.blur[run_.blurObjectId].average;
 }
@@ -231,7 +243,7 @@ void Tracking::TakeProbe() {
     const bool last = probeIndex_ + 1 == probe_positions;
     bool gives_up, rises, falls;
     if (modes_.adaptiveSearch) {
-        if (last) core_.Vote(step_, modes_.blurMMode, false);
+        if (last) core_.Vote(step_, modes_.blurMMode, !modes_.blurMMode && face_.followed);
         gives_up = last && reversals_ > most_reversals;
         // Far out of focus the filters read 0, and small steps wouldn't get out of there.
         rises = last && (run_.probe.rises() || run_.probe.seesNothing());
@@ -328,7 +340,8 @@ bool Tracking::SeemsPastPeak() {
     const StepRule::Trail& trail = run_.steps.trail;
     return modes_.blurMMode
                ? selector.tensorBlurMSharpnessEarlyOut(run_.blurObjectId) || trail.blurPeakPassed
-               : selector.tensorFocusEarlyOut() || (trail.peakPassed && selector.SeesChange());
+               : (!face_.followed && selector.tensorFocusEarlyOut()) ||
+                     (trail.peakPassed && selector.SeesChange());
 }
 
 /// For a score that is no new peak.
@@ -387,7 +400,8 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
         return selector.IsBacked(peak) ? peak : selector.tensorFocusLensPositionAFTiles(0);
     }
     const u16 peak = selector.tensorSingleWinFocusLensPosPeakTracking();
-    return selector.IsBacked(peak) ? peak : selector.tensorFocusLensPosition();
+    const bool ofFace = face_.followed && is_found(peak);
+    return ofFace || selector.IsBacked(peak) ? peak : selector.tensorFocusLensPosition();
 }
 
 /// A face has a single tile.

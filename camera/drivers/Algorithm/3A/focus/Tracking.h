@@ -74,6 +74,9 @@ class Tracking {
     TrackingOptions options_; ///< of the frame
     Modes& modes_ = options_.modes;
     Measurement now_;
+    struct {
+        bool followed = false, changed = false; ///< by the run, and during it
+    } face_;
 
     Direction direction_ = up;
     s16 step_ = 3, climbStep_ = 6;
