@@ -2187,6 +2187,102 @@ TEST_F(FocusFilter, ASharpPictureStaysAloneWhenBlurIsMeasuredAgain) {
     });
 }
 
+// --- each view by each way to focus --------------------------------------------------------------
+
+/// Of 15 windows, some show a subject, and the others what is behind it.
+struct View {
+    const char* name;
+    std::size_t windows;
+    aaa::test::Subject subject, behind = {};
+    enum { nothing, face, either, pan, zoom } special = nothing; ///< either may be sharp
+};
+constexpr View views[] = {
+    {"near", 15, {235}},
+    {"far", 15, {20}},
+    {"faint", 15, {120, 0.3f}},
+    {"a landscape under a white sky", 11, {2}, {0, 0}},
+    {"a landscape behind a flower", 14, {2}, {120}},
+    {"a person before a plain wall", 4, {110}, {0, 0}},
+    {"a face before a view", 0, {60}, {8}, View::face},
+    {"a thing before a view", 6, {200}, {20}, View::either},
+    {"a large thing before a view", 9, {140}, {2}, View::either},
+    {"a pan", 15, {160}, {}, View::pan},
+    {"a zoom to the other camera", 15, {60}, {}, View::zoom},
+};
+
+struct Way {
+    const char* name;
+    bool adapts, films, byPhase;
+};
+constexpr Way ways[] = {{"a search", false, false, false},
+                        {"an adaptive search", true, false, false},
+                        {"peak tracking", false, true, false},
+                        {"adaptive tracking", true, true, false},
+                        {"phase detection", true, false, true}};
+
+void show(aaa::test::FocusScene& scene, const View& view) {
+    scene.Place(view.behind);
+    std::fill_n(scene.window.begin(), view.windows, view.subject);
+    scene.noise = 0.003;
+    if (view.special != View::face) return;
+    scene.UseWindows(16);
+    scene.UseFaceWindow(15);
+    scene.window[15] = view.subject;
+}
+
+/// How many codes its lens ends beside what it looks at, from this one on.
+int miss(AFStation& it, const View& view, const Way& way, u16 start) {
+    const bool zooms = view.special == View::zoom;
+    const sAFNewCBAFStatsParams bank = {way.adapts};
+    Hand hand(it);
+    it.filter->NewCBAFStatsParamsSet(0, &bank, true);
+    it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+    if (zooms) {
+        make_pair(it, {});
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+    }
+    for (AFCamera* const camera : {&it.wide, &it.tele}) {
+        camera->scene.UseWindows(15);
+        it.filter->ManualPositionSet(camera->channel, 0, start, true);
+    }
+    it.pass(4);
+    for (AFCamera* const camera : {&it.wide, &it.tele}) {
+        show(camera->scene, view);
+        it.filter->ContinuousFocusEnable(camera->channel, true,
+                                         way.films ? AF_CONTINUOUS_PEAK_TRACKING
+                                                   : AF_CONTINUOUS_ONE_SHOT);
+        if (way.byPhase) camera->expect_phase(Status::TRACKING, view.subject.position);
+    }
+    it.filter->FocusNow(0, {.lock = 1,
+                            .time = 5000,
+                            .intent = way.films ? AF_INTENT_VIDEO : AF_INTENT_PHOTO,
+                            .id = 2});
+    AFCamera& camera = zooms ? it.tele : it.wide;
+    for (int frame = 0, rest = 0; rest < 10 && frame < 100; ++frame) {
+        if (zooms && frame == 5) {
+            std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
+            std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+        }
+        hand.frames_to_start(view.special == View::pan && frame >= 5 && frame < 20, 1);
+        rest = frame < 20 || camera.busy() ? 0 : rest + 1;
+    }
+    const auto codes_to = [&](float place) { return int(std::abs(float(camera.lens()) - place)); };
+    const int found = codes_to(view.subject.position);
+    return view.special == View::either ? std::min(found, codes_to(view.behind.position)) : found;
+}
+
+TEST_F(FocusFilter, WhateverComesIntoViewIsSharpByEachWayToFocus) {
+    run([] {
+        for (const View& view : views)
+            for (const Way& way : ways)
+                for (const u16 start : {5, 240}) {
+                    const auto station = std::make_unique<AFStation>();
+                    EXPECT_LE(miss(*station, view, way, start), 12)
+                        << view.name << " by " << way.name << " from " << start;
+                }
+    });
+}
+
 // --- at random -----------------------------------------------------------------------------------
 
 void random_command(AFStation& it, aaa::Random& random) {
