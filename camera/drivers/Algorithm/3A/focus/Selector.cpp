@@ -80,7 +80,11 @@ bool peaks_at_far_end(const Selector& it, Curve<T> curve) {
     const Positions positions = it.scan.positions;
     const bool begins = positions.front() == 0;
     if (begins ? it.improves : positions.back() != 0) return false;
-    return curve[begins ? 0 : curve.size() - 1] == Extremes(curve).highest;
+    const std::size_t end = begins ? 0 : curve.size() - 1;
+    // What is as sharp next to it has its peak between both.
+    for (std::size_t i = 0; i < curve.size(); ++i)
+        if (i != end && curve[i] >= curve[end]) return false;
+    return true;
 }
 
 template <typename T>

@@ -158,6 +158,34 @@ TEST(AdaptiveSearch, FindsALandscapeWhereTheRangeEndsAtInfinity) {
             }
 }
 
+/// The same in all windows and filters.
+void show_everywhere(FocusScene& scene, double value) {
+    for (std::size_t window = 0; window < 9; ++window) {
+        auto& it = scene.WindowStats(window).filters;
+        sStatSum* const filters[] = {
+            &it.bayerY_3x3[0],   &it.bayerY_3x3[1],  &it.bayerY_15x3_bpf[0], &it.bayerY_15x3_bpf[1],
+            &it.bayerY_hiir,     &it.bayerY_viir,    &it.raw_7x1_hfir[0],    &it.raw_7x1_hfir[1],
+            &it.raw_7x1_hfir[2], &it.raw_7x1_hfir[3]};
+        for (std::size_t i = 0; i < std::size(filters); ++i)
+            *filters[i] = sStatSum::of(u64(1e9 * value * double(i + 1)));
+    }
+}
+
+TEST(AdaptiveSearch, WhatIsAsSharpNextToInfinityAsThereHasItsPeakBetween) {
+    for (const bool tracks : {false, true})
+        for (const u16 start : {60, 130, 240}) {
+            FocusRig rig(adaptive_modes);
+            rig.UseEarlyOut();
+            rig.scene.UseWindows(4);
+            rig.MoveTo(start);
+            rig.around = [&](const auto& work) {
+                show_everywhere(rig.scene, std::min(rig.scene.Sharpness({15}, rig.lens), 0.92));
+                work();
+            };
+            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 15, 10) << tracks << " from " << start;
+        }
+}
+
 TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
     for (const bool thin_lens : {false, true})
         for (const auto& [start, subject] : {std::pair{120, 16}, {240, 20}, {0, 238}, {132, 238}}) {
@@ -173,19 +201,6 @@ TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
             rig.MoveTo(u16(start));
             EXPECT_NEAR(rig.Search(), subject, 4) << "from " << start;
         }
-}
-
-/// The same in all windows and filters.
-void show_everywhere(FocusScene& scene, double value) {
-    for (std::size_t window = 0; window < 9; ++window) {
-        auto& it = scene.WindowStats(window).filters;
-        sStatSum* const filters[] = {
-            &it.bayerY_3x3[0],   &it.bayerY_3x3[1],  &it.bayerY_15x3_bpf[0], &it.bayerY_15x3_bpf[1],
-            &it.bayerY_hiir,     &it.bayerY_viir,    &it.raw_7x1_hfir[0],    &it.raw_7x1_hfir[1],
-            &it.raw_7x1_hfir[2], &it.raw_7x1_hfir[3]};
-        for (std::size_t i = 0; i < std::size(filters); ++i)
-            *filters[i] = sStatSum::of(u64(1e9 * value * double(i + 1)));
-    }
 }
 
 TEST(PresetSearch, WithoutAFitTakesTheHighestScoreOrTheDefault) {
