@@ -59,12 +59,17 @@ bool VQFieldDisturbance::hasRecovered(const Field& field, std::uint64_t time) {
     const bool is_first =
         vq::age(*fDisturbedSince, fBegan) < first_time &&
         std::fabs(field.strength - fUsual->strength) <= calm_strength * fUsual->strength;
-    if (vq::age(time, fHeldSince) >= (is_first ? recovery_time : settling_time))
-        fUsual = field;
-    else if (vq::age(time, fLastUnusual) >= recovery_time)
-        fUsual->direction = field.direction;
-    else
+    // The usual field may be that of iron beside which the device has started. A calibrated one has
+    // length 1.
+    const auto is_plausible = [](float strength) {
+        return std::fabs(strength - 1) <= disturbing_strength;
+    };
+    const bool is_truer = is_plausible(field.strength) && !is_plausible(fUsual->strength);
+    if (vq::age(time, fHeldSince) < (is_first || is_truer ? recovery_time : settling_time) &&
+        vq::age(time, fLastUnusual) < recovery_time)
         return false;
+    // With its strength, or the next sample would disturb again.
+    fUsual = field;
     fDisturbedSince.reset();
     return true;
 }

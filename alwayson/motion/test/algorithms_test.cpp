@@ -4,6 +4,7 @@
 #include "alwayson/motion/attitude/VQCourseFilter.h"
 #include "alwayson/motion/bias/temperature_models.h"
 #include "alwayson/motion/compass/VQCompassCalibrator.h"
+#include "alwayson/motion/compass/VQFieldDisturbance.h"
 #include "alwayson/motion/core/VQCompactLog.h"
 #include "alwayson/motion/elevation/VQElevationGain.h"
 #include "alwayson/motion/elevation/VQFloorEpisode.h"
@@ -343,6 +344,39 @@ TEST(MotionCompassFit, ATurnAboutOneAxisCoversNothingOfTheSphere) {
     VQCalibration fit{.scale = VQVector{1, 1, 1} * (1.f / 49), .shift{-1, 0, 0}};
     VQ_judge_coverage(fit, samples);
     EXPECT_LT(fit.solidCoverage, 0.01);
+}
+
+TEST(MotionDisturbance, TheFieldOfAnotherPlaceIsUsedAndStaysInUse) {
+    struct Field {
+        float strength, bearing; // the second in degrees
+    };
+    struct {
+        const char* what;
+        Field before, now;
+        int seconds; // after which it is used
+    } const cases[] = {{"a weaker one in the next room", {1, 0}, {0.9f, 0}, 120},
+                       {"a stronger one", {1, 0}, {1.13f, 0}, 180},
+                       {"the earth's, once the device has left iron", {1.35f, 37}, {1, 0}, 1},
+                       {"the earth's, outside a car", {0.72f, 40}, {1, 0}, 1}};
+    for (const auto& [what, before, now, seconds] : cases) {
+        VQFieldDisturbance disturbance;
+        chip::Noise noise{1};
+        std::uint64_t time = 0;
+        const auto uses = [&](Field field) {
+            const float bearing = field.bearing * one_degree;
+            const VQVector direction{0.5f * std::cos(bearing), 0.5f * std::sin(bearing), -0.866f};
+            return disturbance.isUndisturbed(direction * field.strength + drawn(noise, 0.006),
+                                             {0, 0, -1}, vq::no_rotation, time += 10'000);
+        };
+        for (int i = 0; i < 20 * 100; ++i)
+            uses(before);
+        for (int i = 0; i < seconds * 100; ++i)
+            uses(now);
+        int used = 0;
+        for (int i = 0; i < 60 * 100; ++i)
+            used += uses(now);
+        EXPECT_EQ(used, 60 * 100) << what;
+    }
 }
 
 TEST(MotionCompassSelector, OneStrayFitDoesNotUnseatThreeThatAgree) {
