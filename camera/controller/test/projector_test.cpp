@@ -106,6 +106,7 @@ struct ObedientProjector : WholeCamera {
     chip::DepthCamera depth{system};
     chip::LightMeter meter{depth.projector.lasers};
     unsigned measured = 0; ///< frames, by the depth engine
+    unsigned maps = 0;     ///< that have come to the host
     const Programme dark_and_flood = {.pattern = {1, 0, 0, 0, 0, 1}};
 };
 
@@ -444,12 +445,11 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredHoweverLongItsHostMendsTheirCalibrat
     constexpr std::uint8_t enrolment = 1;
     constexpr std::uint16_t pairs = 5;
     chip::RpcServer server{system.host};
-    unsigned maps = 0;
     find_nothing_close();
     ASSERT_TRUE(depth.stop() && camera.ask<CISP_CMD_RPC_ENABLE>({.enable = 1}) &&
                 depth.load_references({chip::calibration::sparse_references}) &&
                 depth.configure({CISP_META_DATA_AE}, chip::DepthCamera::Maps{552, 656, 1152}) &&
-                depth.start([&](const auto& delivery) {
+                depth.start([this](const auto& delivery) {
                     maps += delivery.pin && !delivery.of(depth.map_pool).empty();
                 }) &&
                 tell<CISP_CMD_CH_KVZ_START>({.mode = enrolment}));
