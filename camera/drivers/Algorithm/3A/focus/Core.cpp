@@ -58,12 +58,14 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
     constexpr double clear_change = 0.02; // between the two ends
     constexpr double least_say = 1.0 / 128;
     const std::size_t followed = run.blurObjectId;
-    // The middle may lie behind the face, and get blurred where that gets sharp. So it only has a
-    // say as long as the face shows no edge.
-    const auto extent = [&](std::size_t position) {
-        return history.probe.detail[position].blur[followed].tiles[blurExtent][0];
+    // The middle may lie behind a face or what is tapped, and get blurred where that gets sharp. So
+    // it only has a say as long as that shows no edge.
+    const auto isBlank = [&](std::size_t position) {
+        const auto& extents = history.probe.detail[position].blur[followed].tiles[blurExtent];
+        return std::all_of(extents.begin(), extents.begin() + frame.blurObjects[followed].tiles,
+                           [](double extent) { return extent >= 1; });
     };
-    const bool asks = surroundings && followed == BLURM_FD && extent(0) >= 1 && extent(2) >= 1;
+    const bool asks = surroundings && followed != BLURM_DEFAULT && isBlank(0) && isBlank(2);
     const std::size_t others = asks ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
     const std::size_t places =
         blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)

@@ -147,7 +147,7 @@ struct Core {
     Selector SelectorOver(Positions visited, bool adaptive);
 
     /// Over the probe's rows of the history: by windows, or by the followed object's blur tiles.
-    /// With `surroundings`, the middle of the frame votes for a face whose tile shows no edge; a
+    /// With `surroundings`, the middle of the frame votes for an object that shows no edge; a
     /// window that is followed by itself votes alone.
     void Vote(s16 step, bool blur, bool surroundings);
 

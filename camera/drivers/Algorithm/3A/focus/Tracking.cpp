@@ -406,8 +406,9 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
 
 /// A face has a single tile.
 u16 Tracking::PredictByBlur(const Selector& selector) const {
-    const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
-    if (run_.blurObjectId != BLURM_FD) return peak;
+    const bool face = run_.blurObjectId == BLURM_FD;
+    const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId, face);
+    if (!face) return peak;
     return steadied(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(peak)));
 }
 

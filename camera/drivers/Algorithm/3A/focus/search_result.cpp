@@ -117,8 +117,9 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.qualityPercentile = 75;
     params.selectPercent = 50;
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
-    const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
-    if (run_.blurObjectId == BLURM_DEFAULT) return followed;
+    const bool middle = run_.blurObjectId == BLURM_DEFAULT;
+    const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId, !middle);
+    if (middle) return followed;
     return steadied(followed,
                     selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(followed)));
 }

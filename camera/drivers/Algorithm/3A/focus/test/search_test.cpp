@@ -713,6 +713,15 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
         }
 }
 
+/// Its sharpness is noise.
+void show_blank(sBlurMTileScores& tile, eBlurMObject object, std::minstd_rand& random) {
+    const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
+    tile.sharpnessL1[object] = 0.65f * noise();
+    tile.sharpnessL2[object] = 0.53f * noise();
+    tile.blurConf[object] = 0;
+    tile.blurExtent[object] = 1;
+}
+
 TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {
     std::minstd_rand random;
     for (const bool tracks : {false, true})
@@ -726,18 +735,33 @@ TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {
                     rig.MoveTo(start);
                     rig.around = [&](const auto& work) {
                         for (sBlurMTileScores& tile :
-                             std::span(rig.scene.blur.tiles).subspan(shown)) {
-                            const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
-                            tile.sharpnessL1[BLURM_DEFAULT] = 0.65f * noise();
-                            tile.sharpnessL2[BLURM_DEFAULT] = 0.53f * noise();
-                            tile.blurConf[BLURM_DEFAULT] = 0;
-                            tile.blurExtent[BLURM_DEFAULT] = 1;
-                        }
+                             std::span(rig.scene.blur.tiles).subspan(shown))
+                            show_blank(tile, BLURM_DEFAULT, random);
                         work();
                     };
                     EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 8)
                         << tracks << ' ' << subject << ' ' << shown << " from " << start;
                 }
+}
+
+/// Such as a tap on a white wall, or a face in the shade.
+TEST(BlurSearch, WhereWhatIsFollowedShowsNoEdgeTheMiddleDecides) {
+    std::minstd_rand random;
+    for (const eBlurMObject object : {BLURM_FD, BLURM_TTF})
+        for (const int subject : {60, 110, 180})
+            for (u16 start = 5; start < 255; start += 30) {
+                FocusRig rig(blur_search);
+                rig.scene.UseBlurObject(BLURM_DEFAULT);
+                rig.scene.UseBlurObject(object);
+                rig.scene.Place({float(subject)});
+                rig.MoveTo(start);
+                rig.around = [&](const auto& work) {
+                    for (sBlurMTileScores& tile : rig.scene.blur.tiles)
+                        show_blank(tile, object, random);
+                    work();
+                };
+                EXPECT_NEAR(rig.Search(), subject, 8) << object << " from " << start;
+            }
 }
 
 TEST(BlurSearch, HasAWholeCurveThoughAFaceComesOrGoes) {
