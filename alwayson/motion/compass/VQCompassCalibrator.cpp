@@ -103,6 +103,7 @@ void Calibrator::addField(const VQSample& sample) {
             return;
     fSamples.push(field);
     fDirections.push(normalised(fGravityFilter.value()));
+    recall();
     if (fSamples.size() >= fDemands.samples) fit();
 }
 
@@ -216,9 +217,24 @@ void Calibrator::beginSelecting() {
 }
 
 void Calibrator::select() {
-    // Its older fits would outvote the new ones for minutes.
-    if (refutes(fSelector.current().fit)) fSelector = {};
+    if (const VQCalibration& current = fSelector.current().fit; refutes(current)) {
+        // Its older fits would outvote the new ones for minutes.
+        if (current.supported) fFormer = fSelector;
+        fSelector = {};
+    }
     if (fSelector.offer({fFit, fNow})) publishSelected();
+}
+
+/// Behind a magnet the calibration from before it is right again. A few samples can tell that,
+/// while a new fit takes many.
+void Calibrator::recall() {
+    constexpr std::size_t least_samples = 8;
+    if (isMounted() || fSamples.size() < least_samples ||
+        latestResidual(fSelector.current().fit) < lost_residual / 2 ||
+        latestResidual(fFormer.current().fit) >= lost_residual / 4)
+        return;
+    std::swap(fSelector, fFormer);
+    fMachine.postEvent(*this, repeat);
 }
 
 void Calibrator::relax() {
@@ -230,7 +246,7 @@ void Calibrator::reset() {
     if (fIsMild)
         fSelector.doubt();
     else
-        fSelector = {};
+        fSelector = fFormer = {};
     relax();
     fSamples.clear();
     fDirections.clear();

@@ -58,6 +58,7 @@ class VQCompassCalibrator {
     void publishSelected() { publish(fSelector.current().fit); }
     void beginSelecting();
     void select();
+    void recall();
     void relax();
     void reset();
     void resetAndNotify();
@@ -90,6 +91,7 @@ class VQCompassCalibrator {
     bool fPlanar = false, fIsMild = false;
 
     VQCalibrationSelector fSelector;
+    VQCalibrationSelector fFormer; ///< what the latest samples have contradicted
     VQCalibration fPublished;
     float fGoal = 0; ///< the confidence that a fit has to reach
     std::uint64_t fPublishedAt = 0, fLastPlanarFit = 0;

@@ -233,8 +233,8 @@ TEST(MotionBias, AnAxisLearnsAloneOnlyNearTheModelAndALongPauseForgetsIt) {
 // --- compass ----------------------------------------------------------------------------------
 
 struct MotionCompass : testing::Test {
-    void sweep(VQVector centre, float radius, float reach = 1.4f) {
-        for (int i = 0; i < 150; ++i) {
+    void sweep(VQVector centre, float radius, float reach = 1.4f, int directions = 150) {
+        for (int i = 0; i < directions; ++i) {
             const float turn = static_cast<float>(i) * 0.35f,
                         height = std::sin(static_cast<float>(i) * 0.045f) * reach;
             const VQVector direction{std::cos(turn) * std::cos(height),
@@ -305,6 +305,15 @@ TEST_F(MotionCompass, ACalibrationThatTheSamplesContradictGivesWayToAWeakerOne) 
         sweep(now, 48);
         EXPECT_GT(records.back().calibration.confidence, 0.9);
     }
+}
+
+TEST_F(MotionCompass, BehindAMagnetAFewSamplesBringTheCalibrationBack) {
+    const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
+    sweep(iron, 48);
+    sweep(iron + magnet, 48, 0.25f);
+    EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
+    sweep(iron, 48, 0.25f, 15);
+    EXPECT_LT(length(records.back().calibration.offset() - iron), 1);
 }
 
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
