@@ -144,7 +144,8 @@ void CAFProcess::DriveTracking() {
 
 void CAFProcess::DriveOneShot() {
     const bool steps = MayStep() || all.updateSuspended;
-    if (steps && all.updateSuspended) stream.held = Stream::search;
+    // A flash's search is over with its photograph.
+    if (steps && all.updateSuspended && !stream.bInFlash) stream.held = Stream::search;
     if (steps) StepOneShot();
     ReportOneShot();
     Report(true, steps);

@@ -327,7 +327,7 @@ void CmdUpdateResume(State& it) {
     it.all.EachStarted([](State& camera) {
         const auto held = std::exchange(camera.stream.held, Stream::nothing);
         if (camera.wishes.continuous) return;
-        if (held == Stream::search)
+        if (held == Stream::search || camera.core.IsOneShotFocusInProcess())
             camera.core.SingleAF(camera.stream.bInFlash);
         else if (held == Stream::tracking)
             camera.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);

@@ -1387,6 +1387,21 @@ TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
     });
 }
 
+TEST_F(FocusFilter, AFlashUnderAHeldLensDoesntMoveItAfterwards) {
+    with_station([](AFStation& it) {
+        it.filter->ManualPositionSet(0, 5, 200, true);
+        it.finish();
+        it.filter->UpdateSuspend(0, true);
+        it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
+        EXPECT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
+        it.wide.meta.flash.active = 0;
+        it.pass(2);
+        it.filter->UpdateResume(0, true);
+        it.pass(20);
+        EXPECT_EQ(it.wide.lens(), 200);
+    });
+}
+
 TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
     run([] {
         for (const auto& [steps, held] : {std::pair(2u, 6u), {5, 6}, {8, 6}, {5, 60}}) {
