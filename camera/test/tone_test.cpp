@@ -293,7 +293,7 @@ struct ToneRoadOfTwoExposures : ToneRoad {
 
 TEST_F(ToneRoadOfTwoExposures, AFrameIsDevelopedWithTheShadingOfItsOwnPartOfTheSensor) {
     scene.light.lux = 300; // so that a second exposure has nothing to add
-    expect_own_shading({{4, 4}, {2, 4}});
+    expect_own_shading({{4, 4}, {4, 0}, {2, 4}});
 }
 
 TEST_F(ToneRoad, TonesAreCountedAgainAfterPicturesThatWereTooSmall) {
