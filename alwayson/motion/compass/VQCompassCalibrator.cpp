@@ -204,6 +204,7 @@ void Calibrator::publish(const VQCalibration& calibration) {
 }
 
 void Calibrator::publishFirst() {
+    if (refutes(fPublished)) fFormer.offer({fPublished, fPublishedAt}); // the host's, for recall()
     fFit.level = vq::CalibrationLevel::first;
     publish(fFit);
 }

@@ -244,6 +244,11 @@ struct MotionCompass : testing::Test {
         }
     }
     void add(VQVector field) { calibrator.addField({field, time += 30'000}); }
+    void seed(VQVector centre) {
+        constexpr float scale = 1.f / 48;
+        calibrator.seed(
+            {.confidence = 0.9f, .scale = {scale, scale, scale}, .shift = centre * -scale});
+    }
 
     chip::Noise noise{3};
     std::vector<VQCalibrationRecord> records;
@@ -295,8 +300,7 @@ TEST_F(MotionCompass, AWeakMagnetThatHasPassedCostsNoCalibration) {
 TEST_F(MotionCompass, ACalibrationThatTheSamplesContradictGivesWayToAWeakerOne) {
     const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
     const auto tilt_a_little = [this](VQVector centre) { sweep(centre, 48, 0.25f); };
-    calibrator.seed(
-        {.confidence = 0.9f, .scale = VQVector{1, 1, 1} * (1.f / 48), .shift = iron * (-1.f / 48)});
+    seed(iron);
     tilt_a_little(iron);
     EXPECT_EQ(records.size(), 1u) << "the host's is still the better one";
     for (const VQVector now : {iron + magnet, iron}) {
@@ -309,11 +313,14 @@ TEST_F(MotionCompass, ACalibrationThatTheSamplesContradictGivesWayToAWeakerOne) 
 
 TEST_F(MotionCompass, BehindAMagnetAFewSamplesBringTheCalibrationBack) {
     const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
-    sweep(iron, 48);
-    sweep(iron + magnet, 48, 0.25f);
-    EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
-    sweep(iron, 48, 0.25f, 15);
-    EXPECT_LT(length(records.back().calibration.offset() - iron), 1);
+    seed(iron);
+    for (const char* const before : {"the host's", "its own"}) {
+        sweep(iron + magnet, 48, 0.25f);
+        EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
+        sweep(iron, 48, 0.25f, 15);
+        EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << before;
+        sweep(iron, 48);
+    }
 }
 
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
