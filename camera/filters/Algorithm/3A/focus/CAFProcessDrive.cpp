@@ -115,10 +115,8 @@ void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
-    // A lock holds what the run has found, wherever the camera turns then.
-    stream.panMeetsRun = stream.panning && (steps || (stream.panMeetsRun && !wishes.focusNow.lock));
-    const bool givesUp = wishes.continuous && stream.panMeetsRun && HasPannedAway();
-    // Behind the pan is another subject, and the hint would take that picture for a sharp one.
+    const bool givesUp = steps && wishes.continuous && HasPannedAway();
+    // The lens goes back to where it was for another scene, also if the hint is the host's.
     if (givesUp && !switches.adaptiveTracking) state.AskForSearch();
     if (steps && all.updateSuspended) stream.held = Stream::tracking;
     if (steps)

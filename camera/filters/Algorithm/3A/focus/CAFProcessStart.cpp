@@ -82,6 +82,12 @@ void CAFProcess::Hint() {
         if (meta.masterCam) TimeUnseenPhase();
         return;
     }
+    // A pan has met a search, or has begun right behind it. What the hint will see then is another
+    // subject, and it would take that for the sharp picture.
+    const bool unseen = !state.hint.watch.referenceValid;
+    const bool byPhase = pdaf.muteFocusHint || state.request.timing; // for now it is asked first
+    if (unseen && !byPhase && !wishes.focusNow.lock && !state.Follows() && HasPannedAway())
+        state.AskForSearch();
     EvaluateHint();
     TimeFocusNow();
     PassToPartner();
@@ -352,6 +358,7 @@ void CAFProcess::Start() {
     stream.trigger = false;
     if (!searchStarted) return;
 
+    stream.attitudeBeforePan = stream.attitude;
     stream.direction = TrackingDirection();
     SharePhaseRegion();
     if (stream.startMode == AF_CONTINUOUS_PEAK_TRACKING)

@@ -54,8 +54,8 @@ struct Stream {
     bool bInFlash = false, flashFocusDone = false;
 
     bool panning = false;
-    bool panMeetsRun = false; ///< of peak tracking, until the pan ends
-    _sQuaternion attitude = {1, 0, 0, 0}, attitudeBeforePan = attitude;
+    _sQuaternion attitude = {1, 0, 0, 0};
+    _sQuaternion attitudeBeforePan = attitude; ///< or before a search that began amid that
     _sPanningRingBuffer turns = {};
 
     eAFRoiType singleRoiType = AF_ROI_UNKNOWN;

@@ -623,24 +623,26 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
     });
 }
 
-TEST_F(FocusFilter, PeakTrackingThatAPanInterruptsComesAgainBehindThat) {
+/// It meets the search for the last subject, or begins before the hint knows that.
+TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
     run([] {
-        for (const unsigned steps : {2, 5, 8, 11}) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            Hand hand(it);
-            keep_sharp(it, 100);
-            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
-            it.wide.scene.Place({200});
-            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-            it.pass(steps);
-            hand.pace = 0.005; // 9 degrees a second
-            for (int frame = 0; frame < 150; ++frame) {
-                if (frame == 20) it.wide.scene.Place({60});
-                hand.frames_to_start(frame < 40, 1);
+        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+            for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                Hand hand(it);
+                keep_sharp(it, 100);
+                it.filter->ContinuousFocusEnable(0, true, mode);
+                it.wide.scene.Place({200});
+                ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+                it.pass(steps);
+                hand.pace = 0.005; // 9 degrees a second
+                for (int frame = 0; frame < 150; ++frame) {
+                    if (frame == 20) it.wide.scene.Place({60});
+                    hand.frames_to_start(frame < 40, 1);
+                }
+                EXPECT_NEAR(it.wide.lens(), 60, 2) << int(mode) << ", " << steps << " steps";
             }
-            EXPECT_NEAR(it.wide.lens(), 60, 2) << steps << " steps";
-        }
     });
 }
 
