@@ -469,6 +469,33 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredHoweverLongItsHostMendsTheirCalibrat
     EXPECT_EQ(maps, pairs);
 }
 
+/// At its third retry a coached identification asks for a calibration before its capture, whose
+/// dots then wait for the host, too.
+TEST_F(ObedientProjector, HasItsDotsMeasuredBehindACaptureAmidTheCallForTheirCalibration) {
+    using namespace chip::calibration;
+    constexpr unsigned a_while = 300, every_second = 8; // milliseconds, frames
+    constexpr std::uint8_t with_coaching = 3;
+    constexpr unsigned more_buffers = 4; // the detectors keep some frames meanwhile
+    chip::RpcServer server{system.host};
+    find_nothing_close();
+    ASSERT_TRUE(depth.stop() && camera.ask<CISP_CMD_RPC_ENABLE>({.enable = 1}) &&
+                depth.load_references({sparse_references, weak_references}) &&
+                depth.configure({}, chip::DepthCamera::Maps{552, 656, 1152}) && start() &&
+                tell<CISP_CMD_CH_KVZ_START>({.mode = with_coaching, .reTry = 3}));
+    const auto info = camera.ask<CISP_CMD_CH_INFO_GET>(infrared);
+    ASSERT_TRUE(info && camera.lend(infrared, CISP_POOL_META, more_buffers, {info->metaData.size}));
+    server.stall(true);
+    ASSERT_TRUE(in_time([&] { return server.has_waiting(); }));
+    wire::RecordOf<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET> capture = {.pairCount = 5};
+    capture.pairs[4].order = 1; // dots first
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>(capture));
+    pass(a_while);
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_STOP>() && depth.light({sparse}));
+    pass(a_while);
+    EXPECT_GE(measured_in(a_while), every_second);
+    server.stall(false);
+}
+
 struct Order {
     const char* name;
     void (*send)(ObedientProjector& it, unsigned value);

@@ -213,6 +213,7 @@ class CPDEProc final : public CMultiFilter {
 
     eCPDEUseCase GetUseCaseFromPin(std::size_t pin) const;
     Turn TurnOf(const DepthFrame& frame) const;
+    bool HasEnoughForHost(const DepthFrame& frame) const;
     bool WaitsForPartner(const DepthFrame& frame) const;
     /// This frame and the last one: only previews come in the order of their tags. A photograph may
     /// be older than those around it.

@@ -83,11 +83,20 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
         PELLUM_MESSAGE(debugLevel_, "Busy. Storing. ch %u, pin %zu, FC 0x%x, ST: %d",
                        static_cast<unsigned>(frame.channel), pin, meta->frameCount,
                        frame.syncTag());
-        if ((frame.isWatched && queue_.Count(frame.channel) >= most_for_host) ||
+        if ((waitsForHost && frame.channel == IR_CAM_CH && HasEnoughForHost(frame)) ||
             !queue_.Push(std::move(frame)))
             PELLUM_ERROR(debugLevel_, "Busy. Queue is full!");
     }
     PopAndHandleFromFilterQueue();
+}
+
+/// The camera lacks what waits, unless that is a copy. Of an identification's capture there are no
+/// copies. If the host's call is for a frame without one, too, that counts with those that wait.
+bool CPDEProc::HasEnoughForHost(const DepthFrame& frame) const {
+    const CBuffer *const image = frame.image(), *const held = inputUnderProcess_.image();
+    const bool takesOne =
+        !frame.isWatched && image != nullptr && held != nullptr && image->Owner() == held->Owner();
+    return queue_.Count(frame.channel) + takesOne >= most_for_host;
 }
 
 /// While a frame waits for a calibration's result, those that only light the face go past it.
