@@ -87,7 +87,9 @@ std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uin
                             const char* complaint) {
     const std::uint32_t whole = length + 2 * origin, times = whole * 256 / calibrated;
     if (times <= 256) return 256;
-    if (whole % calibrated != 0) CLogger::Print(complaint, whole, calibrated);
+    // Some sensors' first mode leaves out the array's border, and names a sound grid.
+    if (calibrated < length && whole % calibrated != 0)
+        CLogger::Print(complaint, whole, calibrated);
     return times;
 }
 
