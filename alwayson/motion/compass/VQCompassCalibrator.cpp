@@ -37,6 +37,8 @@ namespace {
 constexpr float saturation_margin = 60;
 /// A calibration no longer fits when the latest samples' lengths are off by this much.
 constexpr float lost_residual = 0.2f;
+/// Microtesla by which the fits of a device whose iron stays the same don't move.
+constexpr float moved_centre = 4.2f;
 } // namespace
 
 Calibrator::VQCompassCalibrator(float limit, Callback publishResult, void* context)
@@ -125,6 +127,10 @@ void Calibrator::fit() {
         return fDirections.clear();
     }
     fFit = *sphere;
+    if (length(fFit.offset() - fCentre) > moved_centre) {
+        fCentre = fFit.offset();
+        fCentreSince = fNow;
+    }
     fPlanar = isPlanar();
     if (fPlanar) fLastPlanarFit = fNow;
     if (fFit.radius() < 8 || fFit.radius() > 90 ||
@@ -145,9 +151,11 @@ float Calibrator::latestResidual(const VQCalibration& calibration) const {
     return residuals.mean();
 }
 
-/// The latest samples contradict that one, and have a good fit of their own.
+/// The latest samples contradict that one, and have a good fit of their own. The device's own iron
+/// gives the same centre again and again, a magnet in the room another one with each movement.
 bool Calibrator::refutes(const VQCalibration& calibration) const {
-    return !isMounted() && fFit.confidence >= 0.52f && latestResidual(fFit) < lost_residual &&
+    return !isMounted() && vq::age(fNow, fCentreSince) >= 5 * vq::one_second &&
+           fFit.confidence >= 0.52f && latestResidual(fFit) < lost_residual &&
            latestResidual(calibration) >= lost_residual;
 }
 

@@ -89,6 +89,8 @@ class VQCompassCalibrator {
     std::uint64_t fNow = 0;
     VQCalibration fFit;
     bool fPlanar = false, fIsMild = false;
+    VQVector fCentre{}; ///< of the latest fits
+    std::uint64_t fCentreSince = 0;
 
     VQCalibrationSelector fSelector;
     VQCalibrationSelector fFormer; ///< what the latest samples have contradicted

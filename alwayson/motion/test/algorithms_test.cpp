@@ -311,6 +311,17 @@ TEST_F(MotionCompass, ACalibrationThatTheSamplesContradictGivesWayToAWeakerOne) 
     }
 }
 
+TEST_F(MotionCompass, AMagnetInTheRoomCostsNoCalibration) {
+    const VQVector iron{100, -20, 30};
+    seed(iron);
+    // With each movement of the hand its field is another one.
+    for (int time = 0; time < 4; ++time)
+        for (const VQVector magnet :
+             {VQVector{20, 20, 10}, {-10, 25, -15}, {25, -15, 10}, {-20, -10, 20}})
+            sweep(iron + magnet, 48, 0.25f, 50);
+    EXPECT_EQ(records.size(), 1u);
+}
+
 TEST_F(MotionCompass, BehindAMagnetAFewSamplesBringTheCalibrationBack) {
     const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
     seed(iron);
