@@ -95,7 +95,15 @@ void CImageCaptureWrapper::ChannelStopped(std::size_t ch) {
 
 void CImageCaptureWrapper::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
                                            std::size_t size, void* extra) {
-    hIC[pin / CIC_INPUT_TOT]->BufferProcessor(pin % CIC_INPUT_TOT, count, buffers, size, extra);
+    CImageCaptureAbrin& camera = *hIC[pin / CIC_INPUT_TOT];
+    // A frame's shading is sent before it. Both wait here if another camera has kept the task.
+    if (pin % CIC_INPUT_TOT == CIC_INPUT_REPROCESS) {
+        CPipe* const shading = inputPipe_[pin - CIC_INPUT_REPROCESS + CIC_INPUT_LSC];
+        if (pellumMsg sent; shading != nullptr && shading->Pend(&sent, 0) == 0)
+            camera.BufferProcessor(CIC_INPUT_LSC, sent.buffers().size(), sent.references.buffers, 0,
+                                   nullptr);
+    }
+    camera.BufferProcessor(pin % CIC_INPUT_TOT, count, buffers, size, extra);
 }
 
 void CImageCaptureWrapper::DataProcessor(std::size_t pin, std::size_t size, void* data) {

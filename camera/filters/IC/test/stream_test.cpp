@@ -589,6 +589,56 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
     });
 }
 
+/// The other camera of a pair may keep the task meanwhile.
+struct BusyLens : Lens {
+    int Reset() override {
+        if (meanwhile) meanwhile();
+        return 0;
+    }
+    static inline std::function<void()> meanwhile;
+};
+
+TEST_F(Capture, AFrameThatIsSentBackHasTheShadingThatWaitsBesideIt) {
+    constexpr std::size_t size = sizeof(sLensShadingMeta), alignment = 64;
+    const auto body = [&](RawCamera& camera) {
+        CBufferPoolStatic tables("Tables", nullptr, 1, 1, &size, &alignment);
+        CPipe back("Back", nullptr, 2), shading("LSC", nullptr, 1);
+        camera.filter.BindInput(0, 0, CIC_INPUT_REPROCESS, &back);
+        camera.filter.BindInput(0, 0, CIC_INPUT_LSC, &shading);
+        camera.Start();
+        {
+            const RawCamera::Frame taken = after(camera, 2);
+            camera.Stop();
+            camera.filter.StreamingModeSet(0, STREAMING_MODE_REPROCESS, true);
+            camera.filter.CaptureStart(0);
+            Tap frames(camera, CIC_OUTPUT_0);
+            const HeldBuffer table = HeldBuffer::From(&tables);
+            std::memset(table->DataPointer(), 0, size);
+            BusyLens::meanwhile = [&] {
+                pellumMsg message =
+                    pellumMsgOfBuffers(0, std::array<CBuffer*, 1>{table.get()}, sFrameExtraInfo{});
+                shading.Post(&message, 0);
+                message = pellumMsgOfBuffers(
+                    1, std::array<CBuffer*, 3>{taken.raw.get(), taken.host.get()}, taken.info);
+                back.Post(&message, 0);
+            };
+            camera.filter.DeviceReset(0, CIC_DEVICE_FOCUS);
+            BusyLens::meanwhile = nullptr;
+
+            pellumMsg message;
+            ASSERT_EQ(frames.pipe.Pend(&message, 200), 0);
+            EXPECT_EQ(message.references.buffers[CIC_BUFFER_LSC], table.get());
+            for (CBuffer* const buffer : message.buffers())
+                HeldBuffer{buffer}.Release();
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_TRUE(camera.PoolsAreFull());
+        camera.filter.BindInput(0, 0, CIC_INPUT_REPROCESS, nullptr);
+        camera.filter.BindInput(0, 0, CIC_INPUT_LSC, nullptr);
+    };
+    with_camera(body, []() -> CAutoFocusDevice* { return new BusyLens; });
+}
+
 TEST_F(Capture, AnExposureOutlivesItsStreamIfTheHostAsks) {
     constexpr std::uint32_t keep = 0x53C, fps = 256;
     with_camera([&](RawCamera& camera) {
