@@ -93,6 +93,14 @@ std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uin
     return times;
 }
 
+/// The least interval of a stretched grid: if it reached the end of the calibration's picture, it
+/// reaches this one's, too, as there is no gain behind it.
+std::uint32_t least_interval(std::uint32_t nodes, std::uint32_t interval, std::uint32_t calibrated,
+                             std::uint32_t end) {
+    const std::uint32_t steps = 2 * (nodes - 1);
+    return steps * interval >= calibrated ? (end + steps - 1) / steps : 0;
+}
+
 /// The nodes that a stretch of pixels lies between: the first, and how many.
 std::pair<std::int32_t, std::uint32_t> nodes_under(std::uint32_t origin, std::uint32_t length,
                                                    std::uint32_t offset, std::uint32_t interval,
@@ -247,6 +255,16 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
     it.intervalY =
         interval(scaleY * (scaled ? ScaledAxis::down(crop, grid).interval : grid.gridIntervalY),
                  it.binningV);
+    if (!scaled && !crop.halfSize) {
+        it.intervalX = std::max(
+            it.intervalX,
+            gain16(least_interval(grid.gridCountX, grid.gridIntervalX, calibration_.lsCalibWidth,
+                                  crop.cropX + (picture.width << crop.binningH))));
+        it.intervalY = std::max(
+            it.intervalY,
+            gain16(least_interval(grid.gridCountY, grid.gridIntervalY, calibration_.lsCalibHeight,
+                                  crop.cropY + (picture.height << crop.binningV))));
+    }
     std::tie(window.x, window.width) = nodes_under(it.cropX, it.cropSize.width, grid.gridOffsetX,
                                                    it.intervalX, grid.gridCountX, halfGrid);
     std::tie(window.y, window.height) = nodes_under(it.cropY, it.cropSize.height, grid.gridOffsetY,

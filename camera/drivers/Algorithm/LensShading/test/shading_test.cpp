@@ -158,6 +158,24 @@ TEST_F(Shading, AGridOfASmallerPictureFitsEachMode) {
     }
 }
 
+TEST_F(Shading, ATightGridReachesTheEdgesOfALargerPicture) {
+    const auto even = calibration(33, 40);
+    std::ranges::fill(even->gains, LSC_UNIT_GAIN);
+    even->lsCalibWidth = 3392, even->lsCalibHeight = 2324;
+    for (sLSCChannel* const grid :
+         {&even->channelGR, &even->channelGB, &even->channelR, &even->channelB})
+        grid->gridIntervalX = 53, grid->gridIntervalY = 30;
+    ASSERT_TRUE(shader->SetCalibration(*even));
+    sLSParamsCropped whole = whole_sensor();
+    whole.cropSize = {3552, 2440};
+    whole.sensorRect.width = whole.rawSize.width = 3552;
+    whole.sensorRect.height = whole.rawSize.height = 2440;
+    ASSERT_TRUE(shader->SetCrop(whole));
+    make();
+    EXPECT_EQ(applied(record->config, LS_PLANE_GR, 3551, 1220), 1);
+    EXPECT_EQ(applied(record->config, LS_PLANE_GR, 1776, 2439), 1);
+}
+
 TEST_F(Shading, StrengthLeavesLightOutButKeepsTheColours) {
     for (const auto& [strength, corner] : {std::pair{256, 2.0}, {128, 1.5}, {0, 1.0}, {999, 2.0}}) {
         state.strength = strength;
