@@ -74,20 +74,22 @@ void CAFProcess::Hint() {
     if (hinting.refocus) setupSearchPositions();
     // It won't ask again for what can't start now.
     hinting.missed |= hinting.refocus && !(meta.masterCamPreview && wishes.continuous);
+    // A pan has met a search, or has begun right behind it. What the hint will see then is another
+    // subject, and it would take that for the sharp picture.
+    const bool othersTell = state.PhaseLeads() || state.request.timing || state.Follows();
+    const bool isUnseen =
+        !state.hint.watch.referenceValid && !othersTell && !wishes.focusNow.lock && HasPannedAway();
     if (!meta.masterCamPreview) {
         State& lead = state.Lead();
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();
-        if (meta.masterCam) TimeUnseenPhase();
+        if (!meta.masterCam) return;
+        if (isUnseen) state.AskForSearch();
+        TimeUnseenPhase();
         return;
     }
-    // A pan has met a search, or has begun right behind it. What the hint will see then is another
-    // subject, and it would take that for the sharp picture.
-    const bool unseen = !state.hint.watch.referenceValid;
-    const bool byPhase = pdaf.muteFocusHint || state.request.timing; // for now it is asked first
-    if (unseen && !byPhase && !wishes.focusNow.lock && !state.Follows() && HasPannedAway())
-        state.AskForSearch();
+    hinting.delay.seen |= isUnseen;
     EvaluateHint();
     TimeFocusNow();
     PassToPartner();

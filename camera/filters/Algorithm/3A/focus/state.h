@@ -106,7 +106,7 @@ struct Slave {
 
 /// What becomes of the hint's decisions.
 struct Hinting {
-    /// While phase detection puts a search off.
+    /// While phase detection or a pan puts a search off.
     struct Delay {
         bool seen = false;
         s16 requestSum = 0;

@@ -628,20 +628,26 @@ TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
     run([] {
         for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
             for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
+                SCOPED_TRACE(testing::Message() << int(mode) << ", " << steps << " steps");
                 const auto station = std::make_unique<AFStation>();
                 AFStation& it = *station;
+                const auto place = [&](float subject) {
+                    it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
+                };
                 Hand hand(it);
-                keep_sharp(it, 100);
-                it.filter->ContinuousFocusEnable(0, true, mode);
-                it.wide.scene.Place({200});
+                keep_pair_sharp(it);
+                for (const std::size_t camera : {0, 1})
+                    it.filter->ContinuousFocusEnable(camera, true, mode);
+                place(200);
                 ASSERT_NE(hand.frames_to_start(false, 40), 0u);
                 it.pass(steps);
                 hand.pace = 0.005; // 9 degrees a second
                 for (int frame = 0; frame < 150; ++frame) {
-                    if (frame == 20) it.wide.scene.Place({60});
+                    if (frame == 20) place(60);
                     hand.frames_to_start(frame < 40, 1);
                 }
-                EXPECT_NEAR(it.wide.lens(), 60, 2) << int(mode) << ", " << steps << " steps";
+                EXPECT_NEAR(it.wide.lens(), 60, 2);
+                EXPECT_NEAR(it.tele.lens(), 60, 2);
             }
     });
 }
