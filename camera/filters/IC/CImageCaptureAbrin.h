@@ -401,7 +401,8 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     bool IsRepeatingIR();
     bool RepeatsOnlyFloods();
     u32 RepeatingIRFrameSet(u32 lines);
-    void RepeatingIRInterrupt();
+    bool RepeatingIRIsExposed();
+    void RepeatingIRInterrupt(bool risingEdge);
     void RepeatingIRResume();
     void FirstFloodEnque(u32 time);
     void ProjectorDarken();

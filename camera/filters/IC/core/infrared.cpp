@@ -186,14 +186,31 @@ ic::u32 CImageCaptureAbrin::RepeatingIRFrameSet(u32 lines) {
     return before;
 }
 
-/// A capture that comes amid a frame leaves the next one the light that it has been given already.
-void CImageCaptureAbrin::RepeatingIRInterrupt() {
+/// Of a repeated sequence: the sensor has the exposure already that belongs to the next pattern.
+bool CImageCaptureAbrin::RepeatingIRIsExposed() {
+    const auto& written = exposure.written; // the latest may be from either of a frame's edges
+    const auto& sent = written[0].exposure ? written[0].exposure : written[1].exposure;
+    const auto& light = exposure.irUpdateQueue[0].projector;
+    return light && sent && sent->exposure == light->exposure;
+}
+
+/// A capture leaves the next frame the light that it has been given already. If the one behind that
+/// has its exposure, it keeps it, with its own light, while the capture only sends an exposure.
+void CImageCaptureAbrin::RepeatingIRInterrupt(bool risingEdge) {
     CImageCaptureAEMultiQ& sequence = exposure.irUpdateQueue;
-    if (sequence.UpdateQueueSize() == 0 || sequence[0].Rising()) return;
-    const sUpdateRow row = sequence.UpdateGet();
+    if (sequence.UpdateQueueSize() == 0 || sequence[0].Rising() != risingEdge) return;
+    const sUpdateRow* const capture = exposure.aeUpdateQueue.UpdatePeek();
+    const bool leavesFrame = capture != nullptr && capture->Rising() && !capture->projector;
+    if (risingEdge && !(leavesFrame && IsRepeatingIR() && RepeatingIRIsExposed())) return;
+    sUpdateRow row = sequence.UpdateGet();
+    if (row.Repeats()) sequence.UpdatePut(row);
+    row.exposure.reset(); // the capture's comes next
+    row.frameLength.reset();
+    // Exposure control waits for the capture's last number, which the sequence has already.
+    if (row.meta) row.meta->counter = currSetting->ae.counter;
+    if (row.projector) exposure.lightIsOver = false;
     RowWrite(row);
     RowRecord(row);
-    if (row.Repeats()) sequence.UpdatePut(row);
 }
 
 /// A sequence that a capture has interrupted is the way back itself, unless it has ended. In step
@@ -201,6 +218,13 @@ void CImageCaptureAbrin::RepeatingIRInterrupt() {
 void CImageCaptureAbrin::RepeatingIRResume() {
     CImageCaptureAEMultiQ &queue = exposure.aeUpdateQueue, &sequence = exposure.irUpdateQueue;
     if (!IsRepeatingIR()) return sequence.UpdateFlush();
+    // The capture's way back has the exposure of whichever frame it came in.
+    if (sequence[0].projector && sequence[1].meta && !RepeatingIRIsExposed()) {
+        sUpdateRow next;
+        next.exposure = {sequence[0].projector->exposure, 0, false};
+        next.frameLength = sequence[1].meta->frameLength;
+        RowWrite(next);
+    }
     while (queue.UpdateQueueSize() != 0)
         if (queue.UpdateGet().meta && !exposure.irFrameAlone) return;
 }

@@ -237,7 +237,7 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
         exposure.unsent.reset();
         focus.focusMoved = false; // while exposure rests, no further row would clear it
     }
-    if (exposure.irBracketing && !risingEdge) RepeatingIRInterrupt();
+    if (exposure.irBracketing) RepeatingIRInterrupt(risingEdge);
     const bool repeating = exposure.irUpdateQueue.UpdateQueueSize() != 0 && !exposure.irBracketing;
     CImageCaptureAEMultiQ& queue = repeating ? exposure.irUpdateQueue : exposure.aeUpdateQueue;
     const sUpdateRow* const head = queue.UpdatePeek();

@@ -742,24 +742,42 @@ TEST_F(LaserStream, ASequenceMissesNoFrameBehindALitBurst) {
     });
 }
 
-/// Else the depth filter measures dark frames, and doesn't see what is too close to the dots.
+/// Else the depth filter measures dark frames, and doesn't see what is too close to the dots. Under
+/// a longer exposure than theirs the projector leaves them out.
 TEST_F(LaserStream, ABurstAmidASequenceLeavesEachFrameToldAsItIs) {
     constexpr std::uint8_t dots = 5;
+    std::map<std::uint32_t, double> real; // microseconds of exposure, by gain
     lit({dark}, [&] {
+        cameras[0].listen([&](const chip::SensorFrame& frame) {
+            follow(frame);
+            real[frame.number] = frame.exposure.seconds * 1e6 * frame.exposure.analog_gain;
+        });
         Results results(*camera);
-        results.post(sequence_of({dots, STROBE_TYPE_NONE}));
-        after(*camera, 8);
-        for (const std::uint8_t pattern : {dots, std::uint8_t{STROBE_TYPE_NONE}})
+        const auto interrupt = [&](std::uint8_t pattern) {
             for (const int moment : {0, 5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55, 60}) { // ms
                 sAEMetaDataExt& burst = burst_behind(camera->Next()->ae, pattern);
                 pellum::port::sleep(moment);
                 results.post(burst);
                 for (int i = 0; i < 10; ++i) {
                     const auto frame = camera->Next();
-                    EXPECT_EQ(frame->ae.strobePattern == dots, lights[frame->frameCount].dots != 0)
-                        << int(pattern) << " " << moment << " " << i;
+                    const sAEMetaData& ae = frame->ae;
+                    SCOPED_TRACE(testing::Message() << int(pattern) << " " << moment << " " << i);
+                    EXPECT_EQ(ae.strobePattern == dots, lights[frame->frameCount].dots != 0);
+                    EXPECT_NEAR(ae.integrationTimeUs * ae.gainAnalog / 256.,
+                                real[frame->frameCount], 60);
                 }
             }
+        };
+        sAEMetaDataExt& sequence = sequence_of({dots, STROBE_TYPE_NONE});
+        for (const std::uint32_t unlit : {2940, 5000}) { // microseconds
+            sequence.counter = static_cast<std::uint16_t>(camera->Next()->ae.counter + 1);
+            sequence.pair.masterFrames[0].analogGain = unlit == 2940 ? 0x100 : 0x200;
+            sequence.pair.masterFrames[1].exposure = unlit * 792;
+            results.post(sequence);
+            after(*camera, 8);
+            interrupt(dots);
+            interrupt(STROBE_TYPE_NONE);
+        }
     });
 }
 
