@@ -65,9 +65,10 @@ void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
                    meta->ae.bracketMode, meta->ae.irMarker, name_of(pattern_of(*meta)),
                    pattern_of(*meta), meta->frameCount);
     const Turn turn = TurnOf(frame);
-    // He may take long, and the lasers have to spare what is close.
-    const bool waitsForHost = IsBusy() && pass_.flow == nullptr;
-    if (waitsForHost && turn != Turn::without_outputs)
+    // He may take long, and the lasers have to spare what is close. What comes amid a pass isn't
+    // looked at, but would take buffers from what follows.
+    const bool waitsForHost = inFaceFlow && calibration.HoldsFrame();
+    if (waitsForHost && pass_.flow == nullptr && turn != Turn::without_outputs)
         frame.isWatched = projector_.WatchEarly(frame);
     switch (turn) {
     case Turn::now:

@@ -514,6 +514,36 @@ TEST_F(DepthFilter, WhatIsTooCloseIsSeenWhileTheHostHasTheCallThatAFrameWaitsFor
     });
 }
 
+/// As when he lends buffers again, and all that have waited for them come at once.
+TEST_F(DepthFilter, FramesThatComeAmidAPassLeaveTheCameraBuffersWhileTheHostHasTheCall) {
+    chip::RpcServer server{host};
+    streaming([&] {
+        const Client client;
+        ready();
+        server.stall(true);
+        frame(sparse, 25, [](sMetaData& meta) {
+            meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
+            meta.ae.bracketMode = REQUEST_CALIBRATION;
+        });
+        engine.hangs = true;
+        for (int i = 0; i < 8; ++i)
+            frame(sparse);
+        post(
+            *in, [](sMetaData& meta) { meta.projector.evaluation = sparse; },
+            [](std::vector<CBuffer*>& all) { all[2] = nullptr; });
+        engine.hangs = false;
+        engine.finish();
+        pellum::port::sleep(2);
+        EXPECT_GE(pools[0]->pool.BufferInPoolGet(), buffers - 5);
+        engine.passes.clear();
+        frame(sparse);
+        EXPECT_THAT(engine.passes, SizeIs(1)) << "it is looked at";
+        server.stall(false);
+        pellum::port::sleep(20);
+        sent(*to_sink), sent(*to_faces);
+    });
+}
+
 /// Notes which frames meet.
 struct Couples final : DepthFlow {
     explicit Couples(CPDEProc& it) : filter(it) {}
