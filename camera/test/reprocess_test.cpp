@@ -3,6 +3,7 @@
 #include "camera/IspEngine/registers/blocks/statistics.h"
 #include "camera/controller/test/whole_camera.h"
 #include "camera/demo/Darkroom.h"
+#include "camera/demo/Photographer.h"
 #include "camera/drivers/FE/stage_registers.h"
 #include "chip/devices/calibration/measured.h"
 #include "chip/devices/scene/scene.h"
@@ -267,6 +268,51 @@ TEST_F(ReprocessingOfTwoExposures, GivesThePictureWhicheverConfigurationIsSelect
         EXPECT_LT(room.difference(), 1) << selected;
         EXPECT_TRUE(room.close());
     }
+}
+
+/// By the room's light, in lux: it decides how much of the shading is corrected.
+struct ReprocessingOfAFlash : WholeCamera, testing::WithParamInterface<float> {
+    demo::Photographer it{camera, wide};
+    demo::Darkroom room{camera, wide};
+};
+INSTANTIATE_TEST_SUITE_P(, ReprocessingOfAFlash, testing::Values(0.2f, 5.0f));
+
+TEST_P(ReprocessingOfAFlash, GivesThePhotographThatItGaveAndThePreviewBehindItItsOwn) {
+    system.board.scene().surfaces = chip::subjects::wall() + chip::subjects::colour_chart();
+    system.board.scene().light.lux = GetParam();
+    it.stream.raw_buffers = 8;
+    ASSERT_TRUE(camera.start(1 << wide) && it.start(binned, room.width, room.height) &&
+                it.stream.wait_for_pictures(10));
+    std::vector<std::byte> raw, block, photograph;
+    it.stream.on_picture = [&, take = it.stream.on_picture](const auto& picture) {
+        if (picture.output == it.stream.still) {
+            raw.assign(picture.raw.memory.begin(), picture.raw.memory.end());
+            block.assign(picture.metadata.begin(), picture.metadata.end());
+            photograph.assign(picture.luma.begin(), picture.luma.end());
+            photograph.insert(photograph.end(), picture.chroma.begin(), picture.chroma.end());
+        }
+        take(picture);
+    };
+    ASSERT_TRUE(it.flash() && it.stream.stop());
+    ASSERT_FALSE(raw.empty());
+
+    ASSERT_TRUE(room.expose(binned, 14));
+    ASSERT_TRUE(it.stream.set_output(it.stream.still, room.width, room.height) && room.open() &&
+                camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 1}));
+    ASSERT_TRUE(room.develop());
+    const auto later_raw = room.raw, later_block = room.block, preview = room.developed;
+    room.raw = raw, room.block = block, room.original = photograph;
+    for (int time = 0; time < 2; ++time) {
+        // A still's block would give it the size of its crop.
+        room.recorded().section<sCIspMetaDataSharedOutput>()->validRectYuv[2] = {};
+        ASSERT_TRUE(room.develop());
+        EXPECT_LT(room.difference(), 1) << time;
+        room.block = room.returned_block;
+    }
+    room.raw = later_raw, room.block = later_block, room.original = preview;
+    ASSERT_TRUE(room.develop());
+    EXPECT_LT(room.difference(), 1) << "as if by flash";
+    EXPECT_TRUE(room.close());
 }
 
 TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {

@@ -163,6 +163,14 @@ void CImageCaptureAbrin::HostMetaDataConvert(const HostBlock& block, sMetaData& 
                               : input_kinds[input.inputKind].source;
 
     RecordedSettingsRestore(block, meta);
+
+    // A flash's photograph has tones, colours and shading of its own. Without a phase it begins no
+    // flash. The previews beside it have no such output.
+    const auto* const exposure = block.section<sCIspMetaDataSharedAE>();
+    const bool lit = input.strobeActive && exposure != nullptr && exposure->flashOutput != 0;
+    meta.strobeActive = meta.flash.flashState = lit;
+    meta.flash.mainFlashFired = lit;
+    meta.flash.flashValue = meta.ae.sceneBrightness; // the room's, for its shading
 }
 
 /// What a frame that is processed again and one that is replayed have in common.
