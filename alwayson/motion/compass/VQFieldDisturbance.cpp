@@ -13,6 +13,9 @@ constexpr float gyroscope_drift = 1 * vq::radians_per_degree;
 
 /// A field has to be the usual one for the first, and any field has to hold for the second.
 constexpr std::uint64_t recovery_time = vq::one_second / 2, settling_time = 180 * vq::one_second;
+/// So long a field of another strength has to be similar to the usual one. That of a magnet on a
+/// device that turns rarely is, and its strength would keep the earth's field out afterwards.
+constexpr std::uint64_t steady_time = vq::one_second;
 /// So long the device's tilt may be off, and with it the dip, but not the strength.
 constexpr std::uint64_t first_time = 10 * vq::one_second;
 
@@ -56,20 +59,23 @@ bool VQFieldDisturbance::hasRecovered(const Field& field, std::uint64_t time) {
         std::fabs(field.dip - fHeld.dip) > disturbing_angle)
         fHeld = field, fHeldSince = time;
 
-    const bool is_first =
-        vq::age(*fDisturbedSince, fBegan) < first_time &&
+    const bool is_as_strong =
         std::fabs(field.strength - fUsual->strength) <= calm_strength * fUsual->strength;
+    const bool is_first = is_as_strong && vq::age(*fDisturbedSince, fBegan) < first_time;
     // The usual field may be that of iron beside which the device has started. A calibrated one has
     // length 1.
     const auto is_plausible = [](float strength) {
         return std::fabs(strength - 1) <= disturbing_strength;
     };
     const bool is_truer = is_plausible(field.strength) && !is_plausible(fUsual->strength);
-    if (vq::age(time, fHeldSince) < (is_first || is_truer ? recovery_time : settling_time) &&
-        vq::age(time, fLastUnusual) < recovery_time)
+    const std::uint64_t similar_for = vq::age(time, fLastUnusual);
+    if (vq::age(time, fHeldSince) >= (is_first || is_truer ? recovery_time : settling_time) ||
+        similar_for >= steady_time)
+        fUsual = field; // with its strength, or the next sample would disturb again
+    else if (similar_for >= recovery_time && is_as_strong)
+        fUsual->direction = field.direction;
+    else
         return false;
-    // With its strength, or the next sample would disturb again.
-    fUsual = field;
     fDisturbedSince.reset();
     return true;
 }

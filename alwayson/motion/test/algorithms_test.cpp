@@ -406,6 +406,34 @@ TEST(MotionDisturbance, TheFieldOfAnotherPlaceIsUsedAndStaysInUse) {
     }
 }
 
+TEST(MotionDisturbance, AWeakMagnetOnATurningDeviceIsForgottenOnceItHasGone) {
+    for (const VQVector magnet :
+         {VQVector{0.2f, 0, 0}, VQVector{-0.2f, 0, 0}, VQVector{0, 0.2f, 0}, VQVector{0, -0.2f, 0},
+          VQVector{0, 0, 0.2f}, VQVector{0, 0, -0.2f}}) {
+        VQFieldDisturbance disturbance;
+        chip::Noise noise{1};
+        std::uint64_t time = 0;
+        const auto used = [&](int seconds, VQVector added) {
+            int count = 0;
+            for (int i = 0; i < seconds * 100; ++i) {
+                const float t = vq::seconds_in(time += 10'000);
+                const VQQuaternion attitude =
+                    rotation_by(VQVector{0, 0, 1.5f * std::sin(t / 2.7f)}) *
+                    rotation_by(VQVector{0.5f * std::sin(t / 1.7f), 0, 0});
+                const VQQuaternion back = conjugate(attitude);
+                count += disturbance.isUndisturbed(rotated(back, {0.5f, 0, -0.866f}) + added +
+                                                       drawn(noise, 0.006),
+                                                   rotated(back, {0, 0, -1}), attitude, time);
+            }
+            return count;
+        };
+        used(20, {});
+        used(60, magnet);
+        used(15, {});
+        EXPECT_EQ(used(60, {}), 60 * 100) << magnet.x << ' ' << magnet.y << ' ' << magnet.z;
+    }
+}
+
 TEST(MotionCompassSelector, OneStrayFitDoesNotUnseatThreeThatAgree) {
     VQCalibrationSelector selector;
     std::uint64_t time = 0;
