@@ -7,6 +7,7 @@ namespace {
 // Changes that disturb: relative ones of the strength, and of the dip and the direction in radians.
 constexpr float disturbing_strength = 0.075f, calm_strength = 0.05f;
 constexpr float disturbing_angle = 5 * vq::radians_per_degree;
+constexpr float building_strength = 0.2f; ///< by so much a building may change the field
 /// While the field can't be followed, the place may change and the gyroscope drifts.
 constexpr float strength_growth = 1.f / 1800, widest_strength = 0.3f; ///< a second
 constexpr float gyroscope_drift = 1 * vq::radians_per_degree;
@@ -50,29 +51,38 @@ bool VQFieldDisturbance::resembles(const Field& field, float strengthLimit, floa
            (!fKnowsDirection || length(field.direction - fUsual->direction) <= turnLimit);
 }
 
+/// Whether the two can be of one place, however the device has turned.
+bool VQFieldDisturbance::isLike(const Field& field, const Field& other) {
+    return std::fabs(field.strength - other.strength) <= calm_strength * other.strength &&
+           std::fabs(field.dip - other.dip) <= disturbing_angle;
+}
+
 bool VQFieldDisturbance::hasRecovered(const Field& field, std::uint64_t time) {
     const float lasted = vq::seconds_in(vq::age(time, *fDisturbedSince));
     if (!resembles(field, std::min(calm_strength + strength_growth * lasted, widest_strength),
                    disturbing_angle + gyroscope_drift * lasted))
         fLastUnusual = time;
-    if (std::fabs(field.strength - fHeld.strength) > calm_strength * fHeld.strength ||
-        std::fabs(field.dip - fHeld.dip) > disturbing_angle)
-        fHeld = field, fHeldSince = time;
+    if (!isLike(field, fHeld)) fHeld = field, fHeldSince = time;
 
     const bool is_as_strong =
         std::fabs(field.strength - fUsual->strength) <= calm_strength * fUsual->strength;
     const bool is_first = is_as_strong && vq::age(*fDisturbedSince, fBegan) < first_time;
     // The usual field may be that of iron beside which the device has started. A calibrated one has
     // length 1.
-    const auto is_plausible = [](float strength) {
-        return std::fabs(strength - 1) <= disturbing_strength;
+    const auto is_within = [](float strength, float limit) {
+        return std::fabs(strength - 1) <= limit;
     };
-    const bool is_truer = is_plausible(field.strength) && !is_plausible(fUsual->strength);
+    const bool is_truer = is_within(field.strength, disturbing_strength) &&
+                          !is_within(fUsual->strength, disturbing_strength);
+    const bool is_back = fReplaced && isLike(field, *fReplaced);
     const std::uint64_t similar_for = vq::age(time, fLastUnusual);
-    if (vq::age(time, fHeldSince) >= (is_first || is_truer ? recovery_time : settling_time) ||
-        similar_for >= steady_time)
+    if (vq::age(time, fHeldSince) >=
+            (is_first || is_truer || is_back ? recovery_time : settling_time) ||
+        similar_for >= steady_time) {
+        // The truer one may be a magnet's for once, in a building that bends the field.
+        if (is_truer && is_within(fUsual->strength, building_strength)) fReplaced = fUsual;
         fUsual = field; // with its strength, or the next sample would disturb again
-    else if (similar_for >= recovery_time && is_as_strong)
+    } else if (similar_for >= recovery_time && is_as_strong)
         fUsual->direction = field.direction;
     else
         return false;

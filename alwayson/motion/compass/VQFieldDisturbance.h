@@ -20,10 +20,12 @@ class VQFieldDisturbance {
         float dip;          ///< its sine
         VQVector direction; ///< in axes that don't turn with the device
     };
+    static bool isLike(const Field& field, const Field& other);
     bool resembles(const Field& field, float strengthLimit, float turnLimit) const;
     bool hasRecovered(const Field& field, std::uint64_t time);
 
     std::optional<Field> fUsual;
+    std::optional<Field> fReplaced; ///< a building's, perhaps, for which a truer one was taken
     bool fKnowsDirection = true;
     std::optional<std::uint64_t> fDisturbedSince;
     Field fHeld{}; ///< what the disturbed field has stayed close to

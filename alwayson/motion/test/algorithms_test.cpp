@@ -379,12 +379,14 @@ TEST(MotionDisturbance, TheFieldOfAnotherPlaceIsUsedAndStaysInUse) {
     };
     struct {
         const char* what;
-        Field before, now;
+        std::vector<Field> before;
+        Field now;
         int seconds; // after which it is used
-    } const cases[] = {{"a weaker one in the next room", {1, 0}, {0.9f, 0}, 120},
-                       {"a stronger one", {1, 0}, {1.13f, 0}, 180},
-                       {"the earth's, once the device has left iron", {1.35f, 37}, {1, 0}, 1},
-                       {"the earth's, outside a car", {0.72f, 40}, {1, 0}, 1}};
+    } const cases[] = {{"a weaker one in the next room", {{1, 0}}, {0.9f, 0}, 120},
+                       {"a stronger one", {{1, 0}}, {1.13f, 0}, 180},
+                       {"the earth's, once the device has left iron", {{1.35f, 37}}, {1, 0}, 1},
+                       {"the earth's, outside a car", {{0.72f, 40}}, {1, 0}, 1},
+                       {"a building's, behind a magnet", {{0.9f, 0}, {1.03f, 40}}, {0.9f, 0}, 1}};
     for (const auto& [what, before, now, seconds] : cases) {
         VQFieldDisturbance disturbance;
         chip::Noise noise{1};
@@ -395,8 +397,9 @@ TEST(MotionDisturbance, TheFieldOfAnotherPlaceIsUsedAndStaysInUse) {
             return disturbance.isUndisturbed(direction * field.strength + drawn(noise, 0.006),
                                              {0, 0, -1}, vq::no_rotation, time += 10'000);
         };
-        for (int i = 0; i < 20 * 100; ++i)
-            uses(before);
+        for (const Field& field : before)
+            for (int i = 0; i < 20 * 100; ++i)
+                uses(field);
         for (int i = 0; i < seconds * 100; ++i)
             uses(now);
         int used = 0;
