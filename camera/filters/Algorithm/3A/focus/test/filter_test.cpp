@@ -623,6 +623,21 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
     });
 }
 
+/// Without a calibration of the lens nothing tells how far the picture has moved.
+TEST_F(FocusFilter, AStreamWhoseLensHasNoCalibrationBeginsWithoutASearch) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        sMotionDataMeta upright = {};
+        upright.ispTimeStamp = it.now;
+        upright.kind = MOTION_DATA_PROCESSED;
+        upright.attitude = {std::sqrt(0.5), 0, std::sqrt(0.5), 0};
+        it.motion.AddMotionData(&upright);
+        it.filter->ChannelStop(0);
+        it.filter->ChannelStart(0);
+        EXPECT_EQ(it.frames_to_start(40), 0u);
+    });
+}
+
 /// It meets the search for the last subject, or begins before the hint knows that.
 TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
     run([] {
