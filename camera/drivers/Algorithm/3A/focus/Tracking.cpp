@@ -395,13 +395,13 @@ void Tracking::SettleOnPeak() {
 }
 
 u16 Tracking::PredictByContrast(const Selector& selector) const {
-    if (modes_.afTileMode && core_.frame.FaceHasTiles()) {
-        const u16 peak = selector.tensorFocusLensPositionAFTiles(face_grid);
-        return selector.IsBacked(peak) ? peak : selector.tensorFocusLensPositionAFTiles(0);
-    }
-    const u16 peak = selector.tensorSingleWinFocusLensPosPeakTracking();
+    const bool byTiles = modes_.afTileMode && core_.frame.FaceHasTiles();
+    const u16 peak = byTiles ? selector.tensorFocusLensPositionAFTiles(face_grid)
+                             : selector.tensorSingleWinFocusLensPosPeakTracking();
     const bool ofFace = face_.followed && is_found(peak);
-    return ofFace || selector.IsBacked(peak) ? peak : selector.tensorFocusLensPosition();
+    if (ofFace || selector.IsBacked(peak)) return peak;
+    return byTiles ? selector.tensorFocusLensPositionAFTiles(0)
+                   : selector.tensorFocusLensPosition();
 }
 
 /// A face has a single tile.

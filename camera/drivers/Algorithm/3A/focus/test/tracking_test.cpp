@@ -97,6 +97,22 @@ TEST(PeakTracking, WithTiles) {
     EXPECT_EQ(rig.Track(), 125);
 }
 
+/// Its tiles have often hardly passed their peak by then.
+TEST(PeakTracking, AFacesTilesDecideThoughTheMiddleShowsAnotherDepth) {
+    for (const u16 start : {15, 30, 60, 200}) {
+        FocusRig rig({.newStats = true, .adaptiveSearch = true, .afTileMode = true});
+        rig.scene.UseFaceWindow(0);
+        rig.scene.UseGrid(0, 0, 8, 2);
+        rig.scene.UseGrid(focus::face_grid, 4, 4, 1);
+        rig.scene.Place({15});
+        rig.scene.window[0] = {150};
+        for (int row = 4; row < 8; ++row)
+            std::fill_n(&rig.scene.cell[row][4], 4, Subject{150});
+        rig.MoveTo(start);
+        EXPECT_NEAR(rig.Track(), 150, 3) << start;
+    }
+}
+
 TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {
     FocusRig rig({.newStats = true, .adaptiveSearch = true, .blurMMode = true});
     rig.scene.UseBlurObject(BLURM_DEFAULT);
