@@ -244,7 +244,9 @@ void CAFProcess::DetectPanning() {
 bool CAFProcess::HasPannedAway() const {
     const _sQuaternion turn =
         GVSMultiplyByInverseOfQuaternion(&stream.attitude, &stream.attitudeBeforePan);
-    return 2 * std::acos(std::min(std::fabs(turn.w), 1.0)) > state.hint.tuning.scanAngleLimit;
+    // Where the host gives the hints, the firmware's isn't tuned.
+    const float limit = switches.firmwareHint ? state.hint.tuning.scanAngleLimit : 0.088f;
+    return 2 * std::acos(std::min(std::fabs(turn.w), 1.0)) > limit;
 }
 
 CSensorTuningParam* CAFProcess::Tuning() const {

@@ -691,6 +691,25 @@ TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
     });
 }
 
+/// Half the angle that counts as another view ends no run, whoever gives the hints.
+TEST_F(FocusFilter, AWalkingHandDoesntKeepPeakTrackingFromItsSubjectWhereTheHostGivesTheHints) {
+    run([] {
+        for (int phase = 0; phase < 40; phase += 4) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
+            it.wide.scene.Place({200});
+            it.filter->FocusHint(0);
+            for (int frame = phase; frame < 150; ++frame) {
+                hand.pace = frame / 20 % 2 != 0 ? 0.0045 : -0.0045;
+                hand.frames_to_start(true, 1);
+            }
+            EXPECT_NEAR(it.wide.lens(), 200, 2) << phase;
+        }
+    });
+}
+
 TEST_F(FocusFilter, ASearchThatPhaseDetectionHasPutOffWaitsForAPansEnd) {
     with_station([](AFStation& it) {
         Hand hand(it);
