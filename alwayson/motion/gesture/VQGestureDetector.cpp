@@ -273,7 +273,7 @@ void Detector::trackView() {
     if (fEndPose != EndPose::portrait && fEndPose != EndPose::landscape) return;
     if (endAngle() > pose_angle(fViewReference) + 10 &&
         std::fabs(fEndMagnitude - fMagnitudeReference) <= 0.1f &&
-        largest_magnitude(fShortVariance) < 0.0025f)
+        largest_magnitude(fHistory.variance()) < 0.0025f)
         fViewReference = fEndGravity;
 }
 

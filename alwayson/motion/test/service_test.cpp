@@ -403,10 +403,14 @@ TEST_F(MotionHub, RaisingTheDeviceIsAGestureAndSlidingItIsNone) {
     EXPECT_THAT(motion.gestures, ElementsAre(is(Gesture::raised)));
 }
 
-TEST_F(MotionHub, AnUnhurriedRaiseIsAGestureToo) {
+TEST_F(MotionHub, AnUnhurriedRaiseIsAGestureTooAndSoIsPuttingTheDeviceDown) {
     world.turn(4, 1.5, x_axis, 50);
     ASSERT_TRUE(wait_until(6));
     EXPECT_EQ(hints, 1u);
+
+    world.turn(7, 2.5, x_axis, 130);
+    ASSERT_TRUE(wait_until(12));
+    EXPECT_EQ(motion.gestures.back().code, vq::Gesture::put_down);
 }
 
 TEST_F(MotionHub, ARaiseJustAfterTheScreenWasPutOutIsCancelled) {
