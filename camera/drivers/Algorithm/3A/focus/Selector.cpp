@@ -81,9 +81,9 @@ bool peaks_at_far_end(const Selector& it, Curve<T> curve) {
     const bool begins = positions.front() == 0;
     if (begins ? it.improves : positions.back() != 0) return false;
     const std::size_t end = begins ? 0 : curve.size() - 1;
-    // What is as sharp next to it has its peak between both.
+    // What is as sharp next to it has its peak between both. The end itself may be there twice.
     for (std::size_t i = 0; i < curve.size(); ++i)
-        if (i != end && curve[i] >= curve[end]) return false;
+        if (positions[i] != 0 && curve[i] >= curve[end]) return false;
     return true;
 }
 

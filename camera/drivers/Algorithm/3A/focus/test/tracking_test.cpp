@@ -214,18 +214,20 @@ TEST(PeakTracking, ReachesTheEndsOfTheRange) {
             }
 }
 
-/// On its way back it has seen the near thing sharpest where it turned.
+/// On its way back it has seen the near thing sharpest where it turned. At an end of the range it
+/// measures the view twice, which is no less sharp for that.
 TEST(PeakTracking, ThatHasTurnedBackFromSomethingNearEndsAtTheFarView) {
-    for (const std::size_t near : {4, 5, 7})
-        for (const float at : {102, 160}) {
-            FocusRig rig(adaptive_modes);
-            rig.scene.thin_lens = true;
-            rig.scene.UseWindows(15);
-            rig.scene.Place({8});
-            std::fill_n(rig.scene.window.begin(), near, Subject{at});
-            rig.MoveTo(8);
-            EXPECT_NEAR(rig.Track(), 8, 4) << near << " windows at " << at;
-        }
+    for (const int view : {0, 8})
+        for (const std::size_t near : {2, 3, 4, 5, 7})
+            for (const float at : {102, 160}) {
+                FocusRig rig(adaptive_modes);
+                rig.scene.thin_lens = true;
+                rig.scene.UseWindows(15);
+                rig.scene.Place({float(view)});
+                std::fill_n(rig.scene.window.begin(), near, Subject{at});
+                rig.MoveTo(u16(view));
+                EXPECT_NEAR(rig.Track(), view, 4) << near << " windows at " << at;
+            }
 }
 
 /// Where one thing has passed its peak, the other may still get sharper.
