@@ -103,8 +103,6 @@ T quality_of(const Selector& it, Curve<T> curve, bool reject_ends) {
     return peak == 0 || peak == positions.front() || peak == positions.back() ? 0 : quality;
 }
 
-constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
-
 /// Rates each series of a place into a column of `qualities`, and notes the best of the choice.
 template <typename T, std::size_t rows>
 Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count, Choice choice,
@@ -487,9 +485,9 @@ bool Selector::tensorBlurMSharpnessEarlyOut(std::size_t object) const {
     return debug.blurEarlyOut[sharpness_L1] || debug.blurEarlyOut[sharpness_L2];
 }
 
-bool Selector::SeesChange() const {
+bool Selector::SeesChange(u16 percent) const {
     return std::ranges::any_of(
-        band_pass, [&](eAFFilter it) { return has_contrast(scan.filter(it), noise_percent); });
+        band_pass, [&](eAFFilter it) { return has_contrast(scan.filter(it), percent); });
 }
 
 } // namespace aaa::focus
