@@ -398,7 +398,7 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
     const bool byTiles = modes_.afTileMode && core_.frame.FaceHasTiles();
     const u16 peak = byTiles ? selector.tensorFocusLensPositionAFTiles(face_grid)
                              : selector.tensorSingleWinFocusLensPosPeakTracking();
-    const bool ofFace = face_.followed && is_found(peak);
+    const bool ofFace = face_.followed && is_found(peak) && selector.SeesChange();
     if (ofFace || selector.IsBacked(peak)) return peak;
     return byTiles ? selector.tensorFocusLensPositionAFTiles(0)
                    : selector.tensorFocusLensPosition();

@@ -113,6 +113,23 @@ TEST(PeakTracking, AFacesTilesDecideThoughTheMiddleShowsAnotherDepth) {
     }
 }
 
+/// Such as a burnt-out one, or a pattern that was taken for one. All its scores are noise.
+TEST(PeakTracking, ABlankFaceGivesWayToThePicture) {
+    for (const u16 start : {0, 10, 20, 30})
+        for (const int subject : {100, 150, 200}) {
+            FocusRig rig(adaptive_modes);
+            rig.core.TensorModeConfigSet(
+                {.roiQualityFloor = 4250, .tensorProfile = true, .qualityPercentile = 75}, {});
+            rig.scene.UseWindows(9);
+            rig.scene.Place({float(subject)});
+            rig.scene.window[4].depth = 0;
+            rig.scene.UseFaceWindow(4);
+            rig.scene.noise = 0.01;
+            rig.MoveTo(start);
+            EXPECT_NEAR(rig.Track(), subject, 8) << "from " << start;
+        }
+}
+
 TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {
     FocusRig rig({.newStats = true, .adaptiveSearch = true, .blurMMode = true});
     rig.scene.UseBlurObject(BLURM_DEFAULT);
