@@ -2252,6 +2252,7 @@ struct View {
     std::size_t windows;
     aaa::test::Subject subject, behind = {};
     enum { nothing, face, either, pan, zoom } special = nothing; ///< either may be sharp
+    u16 lux = 3000;
 };
 constexpr View views[] = {
     {"near", 15, {235}},
@@ -2261,6 +2262,7 @@ constexpr View views[] = {
     {"a landscape behind a flower", 14, {2}, {120}},
     {"a person before a plain wall", 4, {110}, {0, 0}},
     {"a face before a view", 0, {60}, {8}, View::face},
+    {"a face by candlelight", 0, {120, 0.5f}, {8}, View::face, 2},
     {"a thing before a view", 6, {200}, {20}, View::either},
     {"a large thing before a view", 9, {140}, {2}, View::either},
     {"a pan", 15, {160}, {}, View::pan},
@@ -2281,6 +2283,7 @@ void show(aaa::test::FocusScene& scene, const View& view) {
     scene.Place(view.behind);
     std::fill_n(scene.window.begin(), view.windows, view.subject);
     scene.noise = 0.003;
+    scene.meta.ae.luxLevel = view.lux;
     if (view.special != View::face) return;
     scene.UseWindows(16);
     scene.UseFaceWindow(15);
