@@ -211,6 +211,10 @@ bool VQGaitAnalysis::historiesAgree() const {
     return false;
 }
 
+bool VQGaitAnalysis::hasClearRhythm() const {
+    return fPeaks.at50.combined[0].prominence > confident;
+}
+
 // --- is it a gait at all? ---------------------------------------------------------------------
 
 /// Fast steps are vigorous ones; a fast and feeble rhythm is a vehicle's.

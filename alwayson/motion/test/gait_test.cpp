@@ -83,7 +83,7 @@ TEST(MotionGaits, ASlowWalkIsCountedOnce) {
             Wearer user;
             chip::stow(user.world, 0, 1);
             user.analysis->pedometer.setActivityType(type);
-            user.word_at(chip::go(user.world, 6, 200, {cadence, 0.15, 1}) + 10);
+            user.word_at(chip::go(user.world, 6, 200, {cadence, 0.1, 1}) + 10);
             EXPECT_NEAR(user.analysis->pedometer.count(), 200, 5) << type << ", " << cadence;
         }
 }
@@ -101,17 +101,30 @@ TEST(MotionGaits, OnlyADriveIsOneAndNoneOfTheseHasSteps) {
 }
 
 TEST(MotionGaits, InASessionStartsAndStopsAreToldAtOnce) {
-    Wearer user;
-    user.analysis->pedometer.setActivityType(VQPedometer::session_type);
-    const double end = chip::go(user.world, 8, 40, chip::Gait::walking(5));
-    std::vector<int> codes{0};
-    for (double time = 0; time < end + 8; ++time) {
-        user.word_at(time);
-        if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back())
-            codes.push_back(code);
+    for (const chip::Gait& gait : {chip::Gait::walking(5), {1.1, 0.2, 1}}) {
+        Wearer user;
+        user.analysis->pedometer.setActivityType(VQPedometer::session_type);
+        const double end = chip::go(user.world, 8, 40, gait);
+        std::vector<int> codes{0};
+        for (double time = 0; time < end + 8; ++time) {
+            user.word_at(time);
+            if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back())
+                codes.push_back(code);
+        }
+        EXPECT_THAT(codes, testing::ElementsAre(0, 6, 5)) << gait.cadence;
+        EXPECT_NEAR(user.analysis->pedometer.count(), 40, 3) << gait.cadence;
     }
-    EXPECT_THAT(codes, testing::ElementsAre(0, 6, 5));
-    EXPECT_NEAR(user.analysis->pedometer.count(), 40, 3);
+}
+
+/// Its calm moments keep its swings from adding up to a walk.
+TEST(MotionGaits, InASessionAFidgetingHandTakesFewSteps) {
+    for (const std::uint64_t seed : {13, 24}) {
+        Wearer user;
+        user.analysis->pedometer.setActivityType(VQPedometer::session_type);
+        chip::fidget(user.world, 2, 120, seed);
+        user.word_at(130);
+        EXPECT_LE(user.analysis->pedometer.count(), 15u) << seed;
+    }
 }
 
 TEST(MotionGaits, OnATreadmillAFewStepsAreEnoughAndARunIsNotCutToAWalk) {
