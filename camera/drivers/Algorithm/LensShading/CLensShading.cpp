@@ -238,8 +238,10 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
             : magnification(picture.height << crop.binningV, crop.cropY, calibration_.lsCalibHeight,
                             "CLensShading::GenerateLSProfile ERROR: fullResHeight %d  "
                             "lsCalibHeight %d not match!\n");
+    // Rounded once, to whole binned pixels: the hardware knows no others.
     const auto interval = [](std::uint64_t scaled, std::uint16_t binning) {
-        return std::max(gain16((scaled + 128) >> 8), std::uint16_t(1 << binning));
+        const std::uint64_t binned = (scaled + (128u << binning)) >> (8 + binning);
+        return gain16(std::max<std::uint64_t>(binned, 1) << binning);
     };
 
     const bool scaled = is_scaled(crop);
