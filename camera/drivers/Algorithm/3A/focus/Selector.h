@@ -93,8 +93,7 @@ struct Selector {
     u16 matrixFocusLensPosition() const;
     u16 tensorFocusLensPosition() const;
     u16 tensorFocusLensPositionAFTiles(std::size_t grid) const;
-    /// `beside` another object's peak, one of tiles without an edge is none.
-    u16 tensorFocusLensPositionBlurM(std::size_t object, bool beside = false) const;
+    u16 tensorFocusLensPositionBlurM(std::size_t object) const;
     /// By the curves of the frame as a whole.
     u16 tensorSingleWinFocusLensPos() const;
     u16 tensorSingleWinFocusLensPosPeakTracking() const;

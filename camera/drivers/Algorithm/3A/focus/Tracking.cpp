@@ -243,7 +243,7 @@ void Tracking::TakeProbe() {
     const bool last = probeIndex_ + 1 == probe_positions;
     bool gives_up, rises, falls;
     if (modes_.adaptiveSearch) {
-        if (last) core_.Vote(step_, modes_.blurMMode, !modes_.blurMMode && face_.followed);
+        if (last) core_.Vote(step_, modes_.blurMMode, face_.followed);
         gives_up = last && reversals_ > most_reversals;
         // Far out of focus the filters read 0, and small steps wouldn't get out of there.
         rises = last && (run_.probe.rises() || run_.probe.seesNothing());
@@ -406,10 +406,9 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
 
 /// A face has a single tile.
 u16 Tracking::PredictByBlur(const Selector& selector) const {
-    const bool face = run_.blurObjectId == BLURM_FD;
-    const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId, face);
-    if (!face) return peak;
-    return steadied(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(peak)));
+    const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
+    if (run_.blurObjectId != BLURM_FD || !core_.frame.ShowsEdge(BLURM_DEFAULT)) return peak;
+    return steadied(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 
 void Tracking::HeadFor(u16 target, ePeakTrackingAFState state) {

@@ -122,11 +122,10 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.qualityPercentile = 75;
     params.selectPercent = 50;
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
-    const bool middle = run_.blurObjectId == BLURM_DEFAULT;
-    const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId, !middle);
-    if (middle) return followed;
-    return steadied(followed,
-                    selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(followed)));
+    const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
+    if (run_.blurObjectId == BLURM_DEFAULT || !core_.frame.ShowsEdge(BLURM_DEFAULT))
+        return followed;
+    return steadied(followed, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No

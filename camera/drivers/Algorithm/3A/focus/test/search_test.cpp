@@ -737,13 +737,13 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
         }
 }
 
-/// Its sharpness is noise.
+/// All that it shows is noise, which passes for edges.
 void show_blank(sBlurMTileScores& tile, eBlurMObject object, std::minstd_rand& random) {
     const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
     tile.sharpnessL1[object] = 0.65f * noise();
     tile.sharpnessL2[object] = 0.53f * noise();
-    tile.blurConf[object] = 0;
-    tile.blurExtent[object] = 1;
+    tile.blurConf[object] = 0.3f + float(random() % 601) / 1000;
+    tile.blurExtent[object] = 0;
 }
 
 TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {
