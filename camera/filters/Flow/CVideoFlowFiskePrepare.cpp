@@ -258,8 +258,12 @@ bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buff
     const HeldBuffer& input = job.buf[flow::IN_FRAME];
     const bool input_to_spare = !input || input->Owner()->BufferInPoolGet() != 0;
     const bool under_way = job.IsStill() || channel.jobDoneCnt != 0;
+    // All copies of infrared frames may be with the depth filter until the host has mended a
+    // calibration, and somebody has to see what the lasers shine on meanwhile.
+    const bool may_starve_it =
+        is_raw && (channel.chId != IR_CAM_CH || missing != flow::OUT_PRE_SCALE1 || job.IsStill());
     return channel.pendingFrmCount < channel.maxPendingFrames &&
-           (is_raw || (under_way && input_to_spare));
+           (may_starve_it || ((is_raw || under_way) && input_to_spare));
 }
 
 /// A frame keeps nothing while it waits. It doesn't wait for what it should have brought, nor for a
