@@ -188,7 +188,8 @@ void CAFProcess::TakeRoles() {
     stream.mayBeBlurred &= master;
     if (!switches.firmwareHint)
         stream.firstFrame = false;
-    else if (previewMaster && wishes.continuous && std::exchange(state.hinting.missed, false))
+    else if (previewMaster && state.Lead().wishes.continuous &&
+             std::exchange(state.hinting.missed, false))
         FocusAfterRest();
     if (!changed || !multi.enabled) return;
     // Its old master's search won't be followed by one of its own any more. Where both search for

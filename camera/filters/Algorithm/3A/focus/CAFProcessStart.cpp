@@ -39,9 +39,11 @@ void CAFProcess::Hint() {
         forgetPartner();
         state.ResetFocusHintParams();
     }
-    // A lens that has been focused since, or that others move, needs no search later.
-    if (state.Searches() || state.Follows() ||
-        (wishes.continuous && state.PhaseLeads() && PhaseHasMeasured()))
+    // A lens that has been focused since needs no search later, nor does one that follows unseen.
+    State& lead = state.Lead();
+    const bool ledByPhase =
+        lead.wishes.continuous && lead.PhaseLeads() && lead.pdaf.rateFactor >= 0;
+    if (lead.Searches() || ledByPhase || (state.Follows() && !meta.masterCamPreview))
         hinting.missed = false;
     if (InBracket() || BeforeBracket()) {
         hinting.pauseTime = now;
@@ -73,14 +75,13 @@ void CAFProcess::Hint() {
     hinting.refocus = AskHint();
     if (hinting.refocus) setupSearchPositions();
     // It won't ask again for what can't start now.
-    hinting.missed |= hinting.refocus && !(meta.masterCamPreview && wishes.continuous);
+    hinting.missed |= hinting.refocus && !(meta.masterCamPreview && lead.wishes.continuous);
     // A pan has met a search, or has begun right behind it. What the hint will see then is another
     // subject, and it would take that for the sharp picture.
     const bool othersTell = state.PhaseLeads() || state.request.timing || state.Follows();
     const bool isUnseen =
         !state.hint.watch.referenceValid && !othersTell && !wishes.focusNow.lock && HasPannedAway();
     if (!meta.masterCamPreview) {
-        State& lead = state.Lead();
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();

@@ -1464,23 +1464,36 @@ TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
 
 TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
     run([] {
-        for (const bool moved : {false, true})
-            for (const float subject : {100, 200}) {
-                SCOPED_TRACE(testing::Message() << moved << ", " << subject);
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                keep_sharp(it, 100);
-                moved ? it.filter->ManualPositionSet(0, 5, 102, true) : it.filter->OneShot(0, true);
-                it.finish();
-                it.pass(20);
-                it.wide.scene.Place({subject});
-                it.pass(60);
-                it.wide.path.clear();
-                it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
-                it.pass(60);
-                EXPECT_NEAR(it.wide.lens(), subject, 2);
-                EXPECT_EQ(it.wide.path.empty(), subject == 100);
-            }
+        for (const bool forSlave : {false, true}) // that is previewed
+            for (const bool moved : {false, true})
+                for (const float subject : {100, 200}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << forSlave << ", " << moved << ", " << subject);
+                    const auto station = std::make_unique<AFStation>();
+                    AFStation& it = *station;
+                    const auto place = [&](float there) {
+                        it.wide.scene.Place({there}), it.tele.scene.Place({there});
+                    };
+                    keep_sharp(it, 100);
+                    if (forSlave) {
+                        make_pair(it, {int(subject), int(subject) + 20, int(subject) - 20});
+                        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+                        std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+                        place(100);
+                        it.pass(60);
+                    }
+                    moved ? it.filter->ManualPositionSet(0, 5, 102, true)
+                          : it.filter->OneShot(0, true);
+                    it.finish();
+                    it.pass(forSlave ? 60 : 20);
+                    place(subject);
+                    it.pass(60);
+                    it.wide.path.clear();
+                    it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+                    it.pass(60);
+                    EXPECT_NEAR(it.wide.lens(), subject, 2);
+                    EXPECT_EQ(it.wide.path.empty(), subject == 100);
+                }
     });
 }
 
