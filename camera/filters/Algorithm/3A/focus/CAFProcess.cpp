@@ -230,6 +230,7 @@ void CAFProcess::DetectPanning() {
     _sQuaternion attitude;
     float focalPixels;
     stream.panning = false;
+    if (!state.Searches()) stream.attitudeBeforeSearch = stream.attitude;
     if (motion == nullptr || lens == nullptr || motion->GetGravityByTs(0, &gravity, false) != 0 ||
         motion->GetQuaternionByTs(0, &attitude, false) != 0 ||
         lens->GetLenPosition(&focalPixels, meta.channel, applied.lensPosition, gravity.z) != 0)
@@ -238,16 +239,6 @@ void CAFProcess::DetectPanning() {
                                             pixels_a_frame);
     stream.turns.index = (stream.turns.index + 1) % stream.turns.length;
     stream.attitude = attitude;
-    if (!stream.panning) stream.attitudeBeforePan = attitude;
-}
-
-/// The sway of a hand counts as a pan, too, but shows the same subject.
-bool CAFProcess::HasPannedAway() const {
-    const _sQuaternion turn =
-        GVSMultiplyByInverseOfQuaternion(&stream.attitude, &stream.attitudeBeforePan);
-    // Where the host gives the hints, the firmware's isn't tuned.
-    const float limit = switches.firmwareHint ? state.hint.tuning.scanAngleLimit : 0.088f;
-    return 2 * std::acos(std::min(std::fabs(turn.w), 1.0)) > limit;
 }
 
 CSensorTuningParam* CAFProcess::Tuning() const {

@@ -76,21 +76,13 @@ void CAFProcess::Hint() {
     if (hinting.refocus) setupSearchPositions();
     // It won't ask again for what can't start now.
     hinting.missed |= hinting.refocus && !(meta.masterCamPreview && lead.wishes.continuous);
-    // A pan has met a search, or has begun right behind it. What the hint will see then is another
-    // subject, and it would take that for the sharp picture.
-    const bool othersTell = state.PhaseLeads() || state.request.timing || state.Follows();
-    const bool isUnseen =
-        !state.hint.watch.referenceValid && !othersTell && !wishes.focusNow.lock && HasPannedAway();
     if (!meta.masterCamPreview) {
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();
-        if (!meta.masterCam) return;
-        if (isUnseen) state.AskForSearch();
-        TimeUnseenPhase();
+        if (meta.masterCam) TimeUnseenPhase();
         return;
     }
-    hinting.delay.seen |= isUnseen;
     EvaluateHint();
     TimeFocusNow();
     PassToPartner();
@@ -128,7 +120,8 @@ bool CAFProcess::AskHint() {
                        .exposureStable =
                            exposure_rests(meta) || (multi.enabled && all.masterExposureStable),
                        .now = now,
-                       .scanAngle = core.GetAfMaxScanAngle()};
+                       .scanAngle = core.GetAfMaxScanAngle(),
+                       .attitude = stream.attitude};
     u32 duration;
     core.GetAFScanTimes(&frame.scan.start, &frame.scan.end, &duration);
     return state.hint.GetFocusHint(frame);
@@ -361,7 +354,6 @@ void CAFProcess::Start() {
     stream.trigger = false;
     if (!searchStarted) return;
 
-    stream.attitudeBeforePan = stream.attitude;
     stream.direction = TrackingDirection();
     SharePhaseRegion();
     if (stream.startMode == AF_CONTINUOUS_PEAK_TRACKING)

@@ -640,30 +640,37 @@ TEST_F(FocusFilter, AStreamWhoseLensHasNoCalibrationBeginsWithoutASearch) {
 
 /// It meets the search for the last subject, or begins before the hint knows that.
 TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
-    run([] {
-        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-            for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
-                SCOPED_TRACE(testing::Message() << int(mode) << ", " << steps << " steps");
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                const auto place = [&](float subject) {
-                    it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
-                };
-                Hand hand(it);
-                keep_pair_sharp(it);
-                for (const std::size_t camera : {0, 1})
-                    it.filter->ContinuousFocusEnable(camera, true, mode);
-                place(200);
-                ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-                it.pass(steps);
-                hand.pace = 0.005; // 9 degrees a second
-                for (int frame = 0; frame < 150; ++frame) {
-                    if (frame == 20) place(60);
-                    hand.frames_to_start(frame < 40, 1);
+    struct {
+        double pace;
+        int frames, change; ///< when the new subject comes into view
+        float subject;
+    } const pans[] = {{0.005, 40, 20, 60}, {-0.035, 20, 2, 160}};
+    run([&] {
+        for (const auto [pace, frames, change, subject] : pans)
+            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+                for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << int(mode) << ", " << steps << " steps, " << frames);
+                    const auto station = std::make_unique<AFStation>();
+                    AFStation& it = *station;
+                    const auto place = [&](float there) {
+                        it.wide.scene.Place({there}), it.tele.scene.Place({there});
+                    };
+                    Hand hand(it);
+                    keep_pair_sharp(it);
+                    for (const std::size_t camera : {0, 1})
+                        it.filter->ContinuousFocusEnable(camera, true, mode);
+                    place(200);
+                    ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+                    it.pass(steps);
+                    hand.pace = pace;
+                    for (int frame = 0; frame < 150; ++frame) {
+                        if (frame == change) place(subject);
+                        hand.frames_to_start(frame < frames, 1);
+                    }
+                    EXPECT_NEAR(it.wide.lens(), subject, 2);
+                    EXPECT_NEAR(it.tele.lens(), subject, 2);
                 }
-                EXPECT_NEAR(it.wide.lens(), 60, 2);
-                EXPECT_NEAR(it.tele.lens(), 60, 2);
-            }
     });
 }
 
@@ -691,22 +698,33 @@ TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
     });
 }
 
-/// Half the angle that counts as another view ends no run, whoever gives the hints.
-TEST_F(FocusFilter, AWalkingHandDoesntKeepPeakTrackingFromItsSubjectWhereTheHostGivesTheHints) {
+/// It turns by 5 to 8 degrees to and fro, and always sees the same subject.
+TEST_F(FocusFilter, AWalkingHandKeepsNoLensSearchingWhoeverGivesTheHints) {
     run([] {
-        for (int phase = 0; phase < 40; phase += 4) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            Hand hand(it);
-            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
-            it.wide.scene.Place({200});
-            it.filter->FocusHint(0);
-            for (int frame = phase; frame < 150; ++frame) {
-                hand.pace = frame / 20 % 2 != 0 ? 0.0045 : -0.0045;
-                hand.frames_to_start(true, 1);
-            }
-            EXPECT_NEAR(it.wide.lens(), 200, 2) << phase;
-        }
+        for (const bool byHost : {true, false})
+            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+                for (const int swing : {20, 30})
+                    for (int phase = 0; phase < 2 * swing; phase += 4) {
+                        SCOPED_TRACE(testing::Message()
+                                     << (byHost ? "the host's, " : "") << int(mode) << ", " << swing
+                                     << ", " << phase);
+                        const auto station = std::make_unique<AFStation>();
+                        AFStation& it = *station;
+                        Hand hand(it);
+                        if (!byHost) keep_sharp(it, 100);
+                        it.filter->ContinuousFocusEnable(0, true, mode);
+                        it.wide.scene.Place({200});
+                        if (byHost) it.filter->FocusHint(0);
+                        int searches = 0;
+                        for (int frame = phase; frame < 300; ++frame) {
+                            const bool wasBusy = it.wide.busy();
+                            hand.pace = frame / swing % 2 != 0 ? 0.0045 : -0.0045;
+                            hand.frames_to_start(true, 1);
+                            searches += !wasBusy && it.wide.busy();
+                        }
+                        EXPECT_LE(searches, byHost ? 1 : 2);
+                        EXPECT_NEAR(it.wide.lens(), 200, 2);
+                    }
     });
 }
 
@@ -1494,6 +1512,28 @@ TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
                     EXPECT_NEAR(it.wide.lens(), subject, 2);
                     EXPECT_EQ(it.wide.path.empty(), subject == 100);
                 }
+    });
+}
+
+/// The camera turns to the side amid the search, or before its result is known.
+TEST_F(FocusFilter, WhoTurnsAwayRightBehindATapHasASharpPictureOnceContinuousFocusIsOnAgain) {
+    run([] {
+        for (const unsigned frames : {2, 8, 14, 20}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            it.filter->OneShot(0, true);
+            it.pass(frames);
+            hand.pace = 0.005;
+            for (int frame = 0; frame < 60; ++frame) {
+                if (frame == 15) it.wide.scene.Place({200});
+                hand.frames_to_start(frame < 30, 1);
+            }
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+            it.pass(60);
+            EXPECT_NEAR(it.wide.lens(), 200, 2) << frames;
+        }
     });
 }
 
