@@ -71,6 +71,13 @@ TEST_F(Reprocessing, AFrameWithoutABufferForItsPictureFails) {
     EXPECT_FALSE(room.develop());
     EXPECT_FALSE(room.accepted);
     room.names_output = true;
+    EXPECT_TRUE(room.develop());
+
+    // Nor is one made where the output for photographs is off.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 1}));
+    EXPECT_FALSE(room.develop());
+    EXPECT_FALSE(room.accepted);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 0}));
     EXPECT_TRUE(room.develop() && room.close());
 }
 

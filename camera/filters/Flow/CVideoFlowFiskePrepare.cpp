@@ -171,6 +171,13 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
                                               : FLOWBASE_BUFFER_POOL_YUV1;
     };
 
+    // The host would take what lies in the buffer that it has brought for its picture.
+    const bool has_picture =
+        job.Selects(FLOW_OUT_STRM_BESPROC) || job.Selects(FLOW_OUT_STRM_CLRPROC);
+    if (isReprocess && job.IsReprocessed() && job.isLastPass && job.Runs(FLOW_DST_CLR) &&
+        !has_picture)
+        return flow::OUT_STREAM0;
+
     if (job.Selects(FLOW_OUT_STRM_BESPROC)) {
         PELLUM_CHECK_TEXT(
             ASSERT,
