@@ -10,8 +10,8 @@
 #include "alwayson/motion/elevation/VQFloorEpisode.h"
 #include "alwayson/motion/inputs/VQPacketEncoder.h"
 #include "alwayson/motion/orientation/VQOrientationDetector.h"
+#include "alwayson/motion/test/drawn.h"
 #include "chip/host/hub/motion_host.h"
-#include "chip/surroundings/noise.h"
 
 #include <gmock/gmock.h>
 
@@ -19,11 +19,6 @@ namespace {
 
 using testing::ElementsAre;
 constexpr float one_degree = vq::radians_per_degree;
-
-VQVector drawn(chip::Noise& noise, double deviation) {
-    const auto [x, y, z] = noise.vector(deviation);
-    return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)};
-}
 
 // --- attitude ---------------------------------------------------------------------------------
 
