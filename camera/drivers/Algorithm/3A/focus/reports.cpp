@@ -70,7 +70,6 @@ void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
 }
 
 void CAFAFE::GetManualPositionMetaData(sAFMetaData& out, Host* host) {
-    positioning_.manualTagReported = positioning_.manualTag;
     const u16 reported =
         IsFollowPositionInProcess() ? positioning_.followTargetPos : positioning_.manualTargetPos;
     GetMetaDataCommon(out, host, reported, run_.bestScanPos);

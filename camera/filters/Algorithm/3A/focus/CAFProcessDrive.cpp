@@ -101,8 +101,11 @@ void CAFProcess::Report(bool running, bool moves) {
     if (all.updateSuspended && !state.Searches()) core.SetInitialPosition(LensTarget());
 }
 
+/// While the host holds the lens, a move waits.
 void CAFProcess::DriveManual() {
-    const bool running = core.IsManualPositionInProcess(), steps = running && LensReady();
+    const bool running = core.IsManualPositionInProcess();
+    const bool waits = all.updateSuspended && core.ManualPositionIsToCome();
+    const bool steps = running && !waits && LensReady();
     if (steps) core.ProcessManualPosition(switches.filterBank);
     stream.manualRunning = running;
     core.GetManualPositionMetaData(out, host);

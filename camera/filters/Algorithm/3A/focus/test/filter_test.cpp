@@ -1447,6 +1447,26 @@ TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
     });
 }
 
+TEST_F(FocusFilter, ALensPositionThatMeetsAHeldLensIsReachedBehindThat) {
+    run([] {
+        for (const unsigned before : {0, 1, 2}) { // then it has been sent
+            SCOPED_TRACE(before);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            it.pass();
+            it.filter->ManualPositionSet(0, 0x1234, 77, true);
+            it.pass(before);
+            it.filter->UpdateSuspend(0, true);
+            it.pass(5);
+            EXPECT_EQ(it.wide.result.focusTargetIndex == 0x1234, before != 0);
+            EXPECT_EQ(it.wide.busy(), before == 0);
+            it.filter->UpdateResume(0, true);
+            EXPECT_EQ(it.finish(), 77);
+            EXPECT_EQ(it.wide.result.focusTargetIndex, 0x1234u);
+        }
+    });
+}
+
 TEST_F(FocusFilter, AFlashUnderAHeldLensDoesntMoveItAfterwards) {
     with_station([](AFStation& it) {
         it.filter->ManualPositionSet(0, 5, 200, true);
