@@ -458,6 +458,41 @@ TEST_F(FocusFilter, AFlashsSearchAnswersAHintThatHasWaitedForIt) {
     });
 }
 
+TEST_F(FocusFilter, AFlashPhotographIsSharpHoweverSoonItFollowsATap) {
+    run([] {
+        constexpr unsigned amid = 4, done = 60;
+        for (const u32 limit : {0, 5000})
+            for (const unsigned frames : {0u, amid, done}) {
+                SCOPED_TRACE(testing::Message() << frames << " frames behind it, " << limit);
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                sAFFocusNowHintPreFlashFWParams asked = {};
+                keep_sharp(it, 100);
+                it.wide.scene.Place({200});
+                it.filter->FocusNow(0, {.lock = 1, .time = limit, .id = 2});
+                it.pass(frames);
+                if (frames == amid) it.now += 20 * it.frame_time, it.pass(); // a lens takes time
+                it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+                EXPECT_EQ(asked.hint, frames != done) << "a lens that is locked stays";
+                it.write(0x736, 1);
+                it.wide.meta.flash.active = 1;
+                it.wide.meta.af.flashFocusCanStart = asked.hint;
+                it.frames_until([&] { return !asked.hint || it.wide.result.flashFocusDone; });
+                EXPECT_NEAR(it.wide.lens(), 200, 2);
+                it.wide.meta.flash.active = 0;
+                it.pass(done);
+                EXPECT_NEAR(it.wide.lens(), 200, 2);
+                EXPECT_EQ(it.wide.host().focusNowRequest, 2u);
+
+                it.filter->FocusNow(0, {.lock = 1, .time = 5000, .id = 3});
+                it.filter->ManualPositionSet(0, 5, 77, true);
+                it.finish();
+                it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+                EXPECT_EQ(asked.hint, 0) << "it is where the host wants it";
+            }
+    });
+}
+
 TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
