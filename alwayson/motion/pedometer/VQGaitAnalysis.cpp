@@ -211,8 +211,10 @@ bool VQGaitAnalysis::historiesAgree() const {
     return false;
 }
 
-bool VQGaitAnalysis::hasClearRhythm() const {
-    return fPeaks.at50.combined[0].prominence > confident;
+bool VQGaitAnalysis::hasSoftRhythm() const {
+    constexpr float firm = 3; // steps of about 0.33 g
+    const VQPeak& highest = fPeaks.at50.combined[0];
+    return highest.prominence > confident && highest.value < firm;
 }
 
 // --- is it a gait at all? ---------------------------------------------------------------------

@@ -31,8 +31,8 @@ class VQGaitAnalysis {
     /// One axis has a peak that is too strong for anything but strides.
     bool showsStrides() const;
     bool historiesAgree() const;
-    /// Of the motion as a whole: a fidgeting hand seldom has one.
-    bool hasClearRhythm() const;
+    /// Of the motion as a whole: a fidgeting hand seldom has one, and firm steps leave no calm.
+    bool hasSoftRhythm() const;
 
     Mode fMode = no_gait;
     float fMinFrequency = 0; ///< of the steps of this mode

@@ -160,17 +160,17 @@ void Pedometer::makeRecord(unsigned steps, float seconds) {
 
 void Pedometer::runWalkingMachine() {
     // Half a second without motion, anywhere in the last second. A soft stroll has such moments
-    // between its steps: where there is a rhythm, all of that second has to be calm.
+    // between its steps: where there is such a rhythm, all of that second has to be calm.
     constexpr std::size_t span = 25, places = 32;
-    const bool has_rhythm = fGait.hasClearRhythm();
+    const bool strolls = fGait.hasSoftRhythm();
     std::size_t calm = 0;
     for (std::size_t end = fSamples.size(); end > fSamples.size() - places; --end)
         calm += sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;
-    fStill = calm >= (has_rhythm ? places : 1);
+    fStill = calm >= (strolls ? places : 1);
     fIdlePasses = hasSteps() ? 0 : fIdlePasses + 1;
     fMachine.postEvent(*this, passed);
     // The softest strolls are calm throughout, and their steps count as well.
-    if (fStill && !has_rhythm) reset();
+    if (fStill && !strolls) reset();
 }
 
 // --- the vertical acceleration ----------------------------------------------------------------

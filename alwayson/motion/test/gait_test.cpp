@@ -100,19 +100,35 @@ TEST(MotionGaits, OnlyADriveIsOneAndNoneOfTheseHasSteps) {
         }
 }
 
+/// What a session's host is told, without repeats.
+std::vector<int> walking_codes(Wearer& user, double end) {
+    std::vector<int> codes{0};
+    for (double time = 0; time < end; time += 0.5) {
+        user.word_at(time);
+        if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back())
+            codes.push_back(code);
+    }
+    return codes;
+}
+
 TEST(MotionGaits, InASessionStartsAndStopsAreToldAtOnce) {
     for (const chip::Gait& gait : {chip::Gait::walking(5), {1.1, 0.2, 1}}) {
         Wearer user;
         user.analysis->pedometer.setActivityType(VQPedometer::session_type);
         const double end = chip::go(user.world, 8, 40, gait);
-        std::vector<int> codes{0};
-        for (double time = 0; time < end + 8; ++time) {
-            user.word_at(time);
-            if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back())
-                codes.push_back(code);
-        }
-        EXPECT_THAT(codes, testing::ElementsAre(0, 6, 5)) << gait.cadence;
+        EXPECT_THAT(walking_codes(user, end + 8), testing::ElementsAre(0, 6, 5)) << gait.cadence;
         EXPECT_NEAR(user.analysis->pedometer.count(), 40, 3) << gait.cadence;
+    }
+}
+
+TEST(MotionGaits, InASessionAWalkersShortHaltIsTold) {
+    for (double start = 8; start < 10.5; start += 0.25) { // all over a pass
+        Wearer user;
+        user.analysis->pedometer.setActivityType(VQPedometer::session_type);
+        const chip::Gait gait = {1.8, 0.45, 1};
+        const double halt = chip::go(user.world, start, 40, gait);
+        const double end = chip::go(user.world, halt + 2.5, 40, gait);
+        EXPECT_THAT(walking_codes(user, end + 8), testing::ElementsAre(0, 6, 5, 6, 5)) << start;
     }
 }
 
