@@ -376,7 +376,7 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
     begin_selection(*this, tiles);
     if (tiles == 0) return default_position(*this);
 
-    // A face under a flash has few tiles: all their curves must agree.
+    // A face under a flash has few tiles: all the curves that count there must agree.
     const bool checks_spread =
         !params.tensorProfile && flash && object == BLURM_FD && !params.blurSpreadCheckOff;
     Peaks<double, series_count * max_places> every_peak;
@@ -399,17 +399,16 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
         // A blank tile's curves are noise, which varies as well.
         all[tile].varies = shows_edge(Extremes(curves[sharpness_L2]).highest);
         if (!checks_spread) continue;
-        for (const Curve<double>& curve : curves)
-            every_peak.add(PeakPredictGauss(curve, scan.positions));
+        for (std::size_t series = 0; series < series_count; ++series)
+            if (series != choice.reserve || series == all[tile].series)
+                every_peak.add(PeakPredictGauss(curves[series], scan.positions));
     }
     const std::span verdicts(all.data(), tiles);
     const Places places = Places::tiles(tiles);
     rank(*this, places, verdicts);
     fallback.used = true;
     const u16 position = poll(*this, places, verdicts, params.selectPercent);
-    if (!checks_spread) return end_selection(*this, position);
-    const bool agree = every_peak.spread() <= widest_spread;
-    return end_selection(*this, agree ? every_peak.percentile(params.selectPercent) : 0);
+    return end_selection(*this, every_peak.spread() <= widest_spread ? position : 0);
 }
 
 u16 Selector::tensorSingleWinFocusLensPos() const {

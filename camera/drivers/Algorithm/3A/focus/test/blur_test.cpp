@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <map>
 #include <random>
 
@@ -180,6 +181,7 @@ constexpr View views[] = {
     {"a face behind a thing", BLURM_FD, {face, 50}, 1, {leaves, 120}},
     {"a face beside a wall", BLURM_FD, {face, 170}, 1},
     {"a face in the shade", BLURM_FD, {}, 1, {leaves, 100}},
+    {"a face far away", BLURM_FD, {face, 6}, 1},
 };
 
 void show(sBlurMOutput& blur, const View& view, const Light& light, std::minstd_rand& random) {
@@ -218,12 +220,15 @@ TEST(BlurFocus, WhateverIsFollowedIsSharpInEachLight) {
                 work();
             };
             const Thing& sharp = view.subject.kind == blank ? view.middle : view.subject;
-            for (const bool tracks : {false, true})
+            const std::pair<const char*, std::function<int()>> ways[] = {
+                {"searched", [&] { return rig.Search(); }},
+                {"under a flash", [&] { return rig.Search(true); }},
+                {"filmed", [&] { return rig.Track(); }}};
+            for (const auto& [way, focus] : ways)
                 for (const u16 start : {20, 90, 230}) {
                     rig.MoveTo(start);
-                    EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), sharp.position, 20)
-                        << view.name << " in " << light.name << (tracks ? ", filmed" : "")
-                        << " from " << start;
+                    EXPECT_NEAR(focus(), sharp.position, 20)
+                        << view.name << " in " << light.name << ", " << way << " from " << start;
                 }
         }
 }
