@@ -258,8 +258,10 @@ void Calibrator::select() {
 /// while a new fit takes many.
 void Calibrator::recall() {
     constexpr std::size_t least_samples = 8;
+    // The selector has none until fits have been compared.
+    const VQCalibration& present = fSelector.hasEstimate() ? fSelector.current().fit : fPublished;
     if (fSamples.size() < least_samples || !fFormer.hasEstimate() ||
-        !isTruer(fFormer.current().fit, fSelector.current().fit))
+        !isTruer(fFormer.current().fit, present))
         return;
     std::swap(fSelector, fFormer);
     fMachine.postEvent(*this, repeat);

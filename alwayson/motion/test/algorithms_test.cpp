@@ -329,6 +329,19 @@ TEST_F(MotionCompass, BehindAMagnetAFewSamplesBringTheCalibrationBack) {
     }
 }
 
+TEST_F(MotionCompass, ACalibrationComesBackBeforeSeveralHaveBeenCompared) {
+    for (const VQVector iron : {VQVector{100, -20, 30}, VQVector{}}) {
+        calibrator.forget(time);
+        time += 5'000'000;
+        seed(iron);
+        // So strong a field lets no fit be compared with others.
+        sweep(iron + VQVector{20, 20, 10}, 60, 0.25f);
+        EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
+        sweep(iron, 48, 0.25f, 30);
+        EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << iron.x;
+    }
+}
+
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
     const VQVector iron{60, -20, 0}, earth{30, 0, -37.5f};
     const auto drive = [&](int samples, float turn, float sway) {
