@@ -165,10 +165,13 @@ void CAFProcess::AwaitPhase(u64 since) {
 
 /// Phase detection may have rested until now, and need no search.
 void CAFProcess::FocusAfterRest() {
-    if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
-        AwaitPhase(now);
-    else
-        state.AskForSearch();
+    State& lead = state.Lead();
+    if (lead.phase.requested && MicrosecondsSince(lead.phase.heardAt) <= oldest_result_us) {
+        lead.request.timing = true;
+        lead.request.timingSince = now;
+    } else {
+        lead.AskForSearch();
+    }
 }
 
 void CAFProcess::TakeRoles() {

@@ -1537,20 +1537,22 @@ TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
 
 TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
     run([] {
-        for (const bool forSlave : {false, true}) // that is previewed
+        enum Previewed { leader, follower, obedient }; // who never had continuous focus of its own
+        for (const Previewed previewed : {leader, follower, obedient})
             for (const bool moved : {false, true})
                 for (const float subject : {100, 200}) {
                     SCOPED_TRACE(testing::Message()
-                                 << forSlave << ", " << moved << ", " << subject);
+                                 << previewed << ", " << moved << ", " << subject);
                     const auto station = std::make_unique<AFStation>();
                     AFStation& it = *station;
                     const auto place = [&](float there) {
                         it.wide.scene.Place({there}), it.tele.scene.Place({there});
                     };
                     keep_sharp(it, 100);
-                    if (forSlave) {
+                    if (previewed != leader) {
                         make_pair(it, {int(subject), int(subject) + 20, int(subject) - 20});
-                        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+                        it.filter->ContinuousFocusEnable(1, previewed == follower,
+                                                         AF_CONTINUOUS_ONE_SHOT);
                         std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
                         place(100);
                         it.pass(60);
@@ -1558,7 +1560,7 @@ TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
                     moved ? it.filter->ManualPositionSet(0, 5, 102, true)
                           : it.filter->OneShot(0, true);
                     it.finish();
-                    it.pass(forSlave ? 60 : 20);
+                    it.pass(previewed == leader ? 20 : 60);
                     place(subject);
                     it.pass(60);
                     it.wide.path.clear();
