@@ -338,10 +338,11 @@ void Tracking::Climb() {
 bool Tracking::SeemsPastPeak() {
     const Selector selector = SelectorOverHill();
     const StepRule::Trail& trail = run_.steps.trail;
-    return modes_.blurMMode
-               ? selector.tensorBlurMSharpnessEarlyOut(run_.blurObjectId) || trail.blurPeakPassed
-               : (!face_.followed && selector.tensorFocusEarlyOut()) ||
-                     (trail.peakPassed && selector.SeesChange());
+    if (modes_.blurMMode)
+        return selector.tensorBlurMSharpnessEarlyOut(run_.blurObjectId) || trail.blurPeakPassed;
+    // In a climb that begins behind the peak, no slope turns.
+    return (face_.followed ? selector.IsPastPeak() : selector.tensorFocusEarlyOut()) ||
+           (trail.peakPassed && selector.SeesChange());
 }
 
 /// For a score that is no new peak.

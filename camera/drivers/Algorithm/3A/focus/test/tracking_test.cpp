@@ -17,14 +17,17 @@ Path first_of(Path path, std::size_t count) {
     return path;
 }
 
-/// Subjects 25 to 100 codes away.
+/// Subjects up to 100 codes away. The lens may pass them, but not sweep its range.
 void expect_tracking(FocusRig& rig, int tolerance, int sparseness = 1) {
     const char* const wanted = std::getenv("FOCUS_STRIDE");
     const int stride = wanted != nullptr ? std::atoi(wanted) : 7 * sparseness;
     for (int start = 0; start <= 255; start += stride) {
         for (int subject = 40; subject <= 215; subject += stride) {
-            if (std::abs(subject - start) < 25 || std::abs(subject - start) > 100) continue;
-            track(rig, u16(start), {float(subject)});
+            if (std::abs(subject - start) > 100) continue;
+            for (const int position : track(rig, u16(start), {float(subject)})) {
+                ASSERT_GT(position, std::min(start, subject) - 125) << start << " to " << subject;
+                ASSERT_LT(position, std::max(start, subject) + 125) << start << " to " << subject;
+            }
             ASSERT_NEAR(rig.lens, subject, tolerance) << "from " << start;
             ASSERT_LE(rig.steps, 25) << start << " to " << subject;
         }
@@ -61,10 +64,12 @@ TEST(PeakTracking, ClimbsPastThePeakAndSettles) {
 }
 
 TEST(PeakTracking, WithTheFilterBankAndAdaptiveSteps) {
-    for (const focus::Modes modes : {bank_modes, adaptive_modes}) {
-        FocusRig rig(modes);
-        expect_tracking(rig, 1);
-    }
+    for (const focus::Modes modes : {bank_modes, adaptive_modes})
+        for (const bool face : {false, true}) {
+            FocusRig rig(modes);
+            if (face) rig.scene.UseFaceWindow(0);
+            expect_tracking(rig, 1);
+        }
 }
 
 TEST(PeakTracking, FindsWhatIsTooFarOutOfFocusToBeMeasured) {
