@@ -117,7 +117,6 @@ void CAFProcess::DriveManual() {
 void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
-    constexpr double another_view = 0.17; // 10 degrees: a walking hand sways by less
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
     const bool givesUp = steps && wishes.continuous &&
                          GVSTurnOfAxis(stream.attitude, stream.attitudeBeforeSearch) > another_view;

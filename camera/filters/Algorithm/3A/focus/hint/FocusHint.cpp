@@ -222,8 +222,10 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
 float FocusHint::TurnSince(const Scene& searched, const HintFrame& frame) {
     constexpr int same_place = 10; // lens codes: all of it is sharp
     const int lens = frame.meta.af.lensPosition;
-    const View before = std::exchange(found_, {searched.attitude, lens});
     const double turn = GVSTurnOfAxis(frame.attitude, searched.attitude);
+    // What a search finds that another view has met isn't the place where it began.
+    const std::optional<int> found = turn > another_view ? std::nullopt : std::optional(lens);
+    const View before = std::exchange(found_, {searched.attitude, found});
     const bool again = before.lens && std::abs(*before.lens - lens) <= same_place;
     return float(again ? std::min(turn, GVSTurnOfAxis(frame.attitude, before.attitude)) : turn);
 }

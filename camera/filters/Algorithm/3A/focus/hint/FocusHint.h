@@ -48,6 +48,9 @@ struct HintFrame {
     _sQuaternion attitude = {1, 0, 0, 0};
 };
 
+/// The camera has turned to it: a walking hand sways by less than 10 degrees.
+constexpr double another_view = 0.17;
+
 class FocusHint {
   public:
     static constexpr std::size_t metrics = 3; ///< extent less confidence, sharpness L1 and L2

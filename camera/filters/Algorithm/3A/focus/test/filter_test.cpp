@@ -709,6 +709,35 @@ TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
     });
 }
 
+/// The first search begins at one view and ends at the other, and the second finds the same place.
+TEST_F(FocusFilter, WhoLooksBackDuringTheNextSearchHasASharpPicture) {
+    run([] {
+        for (const unsigned steps : {2, 5, 8, 11, 14, 17, 20, 23}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            it.wide.scene.Place({60});
+            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+            it.pass(2);
+            const auto turn_to = [&](float subject, double pace) {
+                hand.pace = pace;
+                it.wide.scene.Place({subject});
+                for (int frame = 0; frame < 10; ++frame)
+                    hand.frames_to_start(true, 1);
+            };
+            turn_to(160, 0.035);
+            EXPECT_NEAR(it.finish(), 160, 2);
+            ASSERT_NE(hand.frames_to_start(false, 60), 0u);
+            it.pass(steps);
+            turn_to(60, -0.035);
+            for (int frame = 0; frame < 150; ++frame)
+                hand.frames_to_start(false, 1);
+            EXPECT_NEAR(it.wide.lens(), 60, 2) << steps;
+        }
+    });
+}
+
 /// Each of its turns counts as a pan.
 TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
     run([] {
