@@ -143,6 +143,19 @@ TEST(MotionGaits, InASessionAFidgetingHandTakesFewSteps) {
     }
 }
 
+/// Who handles the device amid a walk shows no gait for a moment.
+TEST(MotionGaits, StepsFromBeforeAFidgetArentCountedAgain) {
+    for (const std::uint64_t seed : {4, 9, 17}) {
+        Wearer user;
+        chip::stow(user.world, 0, seed);
+        const chip::Gait gait = {1.2, 0.15, seed};
+        const double halt = chip::go(user.world, 6, 30, gait);
+        chip::fidget(user.world, halt, 4, seed + 50);
+        user.word_at(chip::go(user.world, halt + 4, 30, gait) + 10);
+        EXPECT_NEAR(user.analysis->pedometer.count(), 60, 4) << seed;
+    }
+}
+
 TEST(MotionGaits, OnATreadmillAFewStepsAreEnoughAndARunIsNotCutToAWalk) {
     const struct {
         bool treadmill;
