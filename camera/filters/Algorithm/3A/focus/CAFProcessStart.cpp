@@ -80,7 +80,12 @@ void CAFProcess::Hint() {
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();
-        if (meta.masterCam) TimeUnseenPhase();
+        if (!meta.masterCam) return;
+        // The previewed camera searches behind this one, and only near its place. It may take what
+        // it finds there for the sharp picture.
+        const bool othersTell = state.PhaseLeads() || state.request.timing;
+        if (state.hint.HasTurned() && !othersTell && !wishes.focusNow.lock) state.AskForSearch();
+        TimeUnseenPhase();
         return;
     }
     EvaluateHint();

@@ -208,8 +208,7 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     // for as long as a lamp flickers.
     constexpr unsigned most_repeats = 2;
     repeats_ = hasChanged && repeats_ < most_repeats ? repeats_ + 1 : 0;
-    const bool hasTurned = watch.scanAngle > tuning.scanAngleLimit && !IsAccepted();
-    if (!hasTurned && repeats_ == 0) return true;
+    if (!HasTurned() && repeats_ == 0) return true;
     if (frame.version == HintVersion::v1)
         EmptyBands(other_scene_during_scan);
     else

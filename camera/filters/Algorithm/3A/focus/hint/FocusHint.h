@@ -92,6 +92,10 @@ class FocusHint {
     void ResetFocusHintParams();
     /// While nothing is watched. The sharp picture stays the reference.
     void Pause();
+    /// Since the last search began, and what that has found may not be what is seen now.
+    bool HasTurned() const {
+        return watch.referenceValid && watch.scanAngle > tuning.scanAngleLimit && !IsAccepted();
+    }
     /// A turn during the last search, or a face that it has missed, has been told, and counts no
     /// more: there may never be another search.
     void AcceptLastSearch() { accepted_ = scan.start; }
