@@ -233,5 +233,39 @@ TEST(BlurFocus, WhateverIsFollowedIsSharpInEachLight) {
         }
 }
 
+/// The measurement learns of a tap from the results of the frames behind it, so that a search
+/// begins with what was measured before: no tap, or the last one, which that has left sharp.
+TEST(BlurFocus, ATapIsFollowedThoughItsResultsComeLate) {
+    std::minstd_rand random;
+    const auto check = [&](const View& view, const Light& light, bool again, u16 start) {
+        FocusRig rig(
+            {.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .blurMMode = true});
+        rig.UseEarlyOut();
+        rig.scene.UseBlurObject(BLURM_DEFAULT);
+        if (again) rig.scene.UseBlurObject(BLURM_TTF);
+        rig.MoveTo(start);
+        View before = view;
+        before.subject = {leaves, start};
+        int late = 2;
+        rig.around = [&](const auto& work) {
+            if (late-- == 0) {
+                rig.scene.UseBlurObject(BLURM_TTF);
+                rig.scene.blur.frame.levels[1].x0[BLURM_TTF] += 200;
+                rig.scene.blur.frame.levels[1].x1[BLURM_TTF] += 200;
+            }
+            show(rig.scene.blur, late >= 0 ? before : view, light, random);
+            work();
+        };
+        const Thing& sharp = view.subject.kind == blank ? view.middle : view.subject;
+        EXPECT_NEAR(rig.Search(), sharp.position, 20)
+            << view.name << " in " << light.name << (again ? ", again" : "") << " from " << start;
+    };
+    for (const View& view : views)
+        for (const Light& light : lights)
+            for (const u16 start : {20, 60, 100, 150, 230})
+                for (const bool again : {false, true})
+                    if (view.followed == BLURM_TTF) check(view, light, again, start);
+}
+
 } // namespace
 } // namespace aaa::test
