@@ -159,10 +159,10 @@ void Pedometer::makeRecord(unsigned steps, float seconds) {
 }
 
 void Pedometer::runWalkingMachine() {
-    // Half a second without motion, anywhere in the last second. A soft stroll has such moments
+    // Half a second without motion, anywhere in the last second. A stroll has such moments
     // between its steps: where there is such a rhythm, all of that second has to be calm.
     constexpr std::size_t span = 25, places = 32;
-    const bool strolls = fGait.hasSoftRhythm();
+    const bool strolls = fGait.hasCalmRhythm();
     std::size_t calm = 0;
     for (std::size_t end = fSamples.size(); end > fSamples.size() - places; --end)
         calm += sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;

@@ -112,7 +112,8 @@ std::vector<int> walking_codes(Wearer& user, double end) {
 }
 
 TEST(MotionGaits, InASessionStartsAndStopsAreToldAtOnce) {
-    for (const chip::Gait& gait : {chip::Gait::walking(5), {1.1, 0.2, 1}}) {
+    for (const chip::Gait& gait :
+         {chip::Gait::walking(5), {1.1, 0.2, 1}, {1, 0.28, 10}, {1, 0.31, 8}}) {
         Wearer user;
         user.analysis->pedometer.setActivityType(VQPedometer::session_type);
         const double end = chip::go(user.world, 8, 40, gait);
