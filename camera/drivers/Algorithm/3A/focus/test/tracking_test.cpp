@@ -120,19 +120,27 @@ TEST(PeakTracking, AFacesTilesDecideThoughTheMiddleShowsAnotherDepth) {
 
 /// Such as a burnt-out one, or a pattern that was taken for one. All its scores are noise.
 TEST(PeakTracking, ABlankFaceGivesWayToThePicture) {
-    for (const u16 start : {0, 10, 20, 30})
-        for (const int subject : {100, 150, 200}) {
-            FocusRig rig(adaptive_modes);
-            rig.core.TensorModeConfigSet(
-                {.roiQualityFloor = 4250, .tensorProfile = true, .qualityPercentile = 75}, {});
-            rig.scene.UseWindows(9);
-            rig.scene.Place({float(subject)});
-            rig.scene.window[4].depth = 0;
-            rig.scene.UseFaceWindow(4);
-            rig.scene.noise = 0.01;
-            rig.MoveTo(start);
-            EXPECT_NEAR(rig.Track(), subject, 8) << "from " << start;
-        }
+    const struct {
+        u16 start;
+        int subject;
+    } cases[] = {{0, 100}, {10, 200}, {30, 150}, {80, 20}, {100, 30}, {160, 230}, {200, 100}};
+    for (const focus::Modes modes : {focus::Modes{}, bank_modes, adaptive_modes})
+        for (const auto& it : cases)
+            for (int earlier = 0; earlier < 4; ++earlier) { // frames, for other noise
+                FocusRig rig(modes);
+                rig.core.TensorModeConfigSet(
+                    {.roiQualityFloor = 4250, .tensorProfile = true, .qualityPercentile = 75}, {});
+                rig.scene.UseWindows(9);
+                rig.scene.Place({float(it.subject)});
+                rig.scene.window[4].depth = 0;
+                rig.scene.UseFaceWindow(4);
+                rig.scene.noise = 0.01;
+                rig.MoveTo(it.start);
+                for (int frame = 0; frame < earlier; ++frame)
+                    rig.Step();
+                EXPECT_NEAR(rig.Track(), it.subject, 8)
+                    << modes.newStats << modes.adaptiveSearch << " from " << it.start;
+            }
 }
 
 TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {
