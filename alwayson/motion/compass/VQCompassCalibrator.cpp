@@ -172,7 +172,17 @@ bool Calibrator::isTruer(const VQCalibration& calibration, const VQCalibration& 
 /// The device's own iron gives the same centre again and again, a magnet in the room another one
 /// with each movement.
 bool Calibrator::refutes(const VQCalibration& calibration) const {
-    return vq::age(fNow, fCentreSince) >= 5 * vq::one_second && isTruer(fFit, calibration);
+    return vq::age(fNow, fCentreSince) >= 5 * vq::one_second &&
+           (isTruer(fFit, calibration) || isFromElsewhere(calibration));
+}
+
+/// On a journey the centre stays right, but the radius doesn't. The host knows the field's
+/// strength.
+bool Calibrator::isFromElsewhere(const VQCalibration& calibration) const {
+    constexpr float least_error = 0.15f; // buildings bend the field by less
+    const float error = std::fabs(calibration.radius() / fMagnitude - 1);
+    return !isMounted() && fMagnitude > 0 && error >= least_error &&
+           fFit.magnitudeError < error / 2;
 }
 
 bool Calibrator::recentEstimateFits() const {

@@ -40,6 +40,7 @@ class VQCompassCalibrator {
     float unevenness(const VQCalibration& calibration) const;
     bool isTruer(const VQCalibration& calibration, const VQCalibration& other) const;
     bool refutes(const VQCalibration& calibration) const;
+    bool isFromElsewhere(const VQCalibration& calibration) const;
     bool isMounted() const { return fInVehicle && fSteady; }
     bool recentEstimateFits() const;
     bool isConfident() const;

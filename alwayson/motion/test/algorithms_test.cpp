@@ -342,6 +342,20 @@ TEST_F(MotionCompass, ACalibrationComesBackBeforeSeveralHaveBeenCompared) {
     }
 }
 
+/// The centre is right at both places, and so tells nothing.
+TEST_F(MotionCompass, WhereTheHostNamesAnotherStrengthTheRadiusFollows) {
+    const VQVector iron{100, -20, 30};
+    for (const bool seeded : {false, true}) {
+        calibrator.forget(time);
+        time += 5'000'000;
+        calibrator.fMagnitude = 42;
+        seeded ? seed(iron) : sweep(iron, 42);
+        calibrator.fMagnitude = 60;
+        sweep(iron, 60, seeded ? 0.25f : 1.4f);
+        EXPECT_NEAR(records.back().calibration.radius(), 60, 2) << seeded;
+    }
+}
+
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
     const VQVector iron{60, -20, 0}, earth{30, 0, -37.5f};
     const auto drive = [&](int samples, float turn, float sway) {
