@@ -776,6 +776,35 @@ TEST_F(FocusFilter, APanAmidALeadersSearchLeavesNoPreviewedFollowerBlurred) {
     });
 }
 
+/// Gravity tells of each nod, though the camera always comes back.
+TEST_F(FocusFilter, AHandThatNodsKeepsNoLeaderSearchingForAPreviewedFollower) {
+    run([] {
+        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+            for (const int swing : {8, 12, 20}) { // a search takes a dozen frames here
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                Hand hand(it);
+                keep_sharp(it, 100);
+                make_pair(it, {});
+                std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+                for (const std::size_t camera : {0, 1})
+                    it.filter->ContinuousFocusEnable(camera, true, mode);
+                it.wide.scene.Place({200}), it.tele.scene.Place({200});
+                int searches = 0;
+                for (int frame = 0; frame < 400; ++frame) {
+                    const int there = 1000 + 2 * it.wide.lens();
+                    it.tele.meta.focusSync = {77, 0, {there, there + 48, there - 48}, 1510, 1000};
+                    const bool wasBusy = it.wide.busy();
+                    hand.pace = (frame / swing % 2 != 0 ? 0.135 : -0.135) / swing;
+                    hand.frames_to_start(true, 1);
+                    it.down = {float(std::sin(hand.angle)), 0, -float(std::cos(hand.angle))};
+                    searches += !wasBusy && it.wide.busy();
+                }
+                EXPECT_LE(searches, 3) << int(mode) << ", " << swing;
+            }
+    });
+}
+
 /// Each of its turns counts as a pan.
 TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
     run([] {
