@@ -54,11 +54,10 @@ void CAFAFE::GetMetaData(sAFMetaData& out, Host* host, bool adaptiveSearch, bool
 }
 
 void CAFAFE::GetPeakTrackingMetaData(sAFMetaData& out, Host* host) {
-    const bool running = IsPeakTrackingFocusInProcess();
-    const u16 reported = running ? tracking_.ReportedPosition() : out.lensPosition;
+    const u16 reported = tracking_.ReportedPosition();
     GetMetaDataCommon(out, host, reported, tracking_.LensTarget());
     out.done = state_.peakTracking == AF_TRACKING_DONE;
-    if (running) run_.log.NotePosition(reported);
+    if (IsPeakTrackingFocusInProcess()) run_.log.NotePosition(reported);
 }
 
 void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
@@ -71,6 +70,7 @@ void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
 }
 
 void CAFAFE::GetManualPositionMetaData(sAFMetaData& out, Host* host) {
+    positioning_.manualTagReported = positioning_.manualTag;
     const u16 reported =
         IsFollowPositionInProcess() ? positioning_.followTargetPos : positioning_.manualTargetPos;
     GetMetaDataCommon(out, host, reported, run_.bestScanPos);
