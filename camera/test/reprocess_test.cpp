@@ -71,6 +71,13 @@ TEST_F(Reprocessing, AFrameWithoutABufferForItsPictureFails) {
     EXPECT_FALSE(room.develop());
     EXPECT_FALSE(room.accepted);
     room.names_output = true;
+    EXPECT_TRUE(room.develop());
+
+    // Nor is one made where the output for photographs is off.
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 1}));
+    EXPECT_FALSE(room.develop());
+    EXPECT_FALSE(room.accepted);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = 0}));
     EXPECT_TRUE(room.develop() && room.close());
 }
 
@@ -335,6 +342,27 @@ TEST_F(Reprocessing, AFinishedPictureIsOnlyScaled) {
     EXPECT_EQ(room.developed[room.luma_size / 2], std::byte(luma));
     EXPECT_THAT((std::array{chroma[0], chroma[1]}),
                 testing::ElementsAre(std::byte(blue), std::byte(red)));
+    EXPECT_TRUE(room.close());
+}
+
+/// A photograph's block asks for all of its crop.
+TEST_F(Reprocessing, AFrameThatIsTooLargeForItsBufferCostsNoLaterOne) {
+    const auto sound = room.block;
+    chip::PreviewStream stream(camera, wide);
+    ASSERT_TRUE(room.close() && stream.set_output(stream.still, room.width, room.height) &&
+                room.open());
+    for (const std::uint32_t still : {0, 1}) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW>(wide, {.enable = still}));
+        Input& input = *room.recorded().section<Input>();
+        const auto [width, height] = input.windowOutput;
+        input.fesCrop = {0, 0, width, height};
+        room.recorded().section<sCIspMetaDataSharedOutput>()->validRectYuv[2] = {0, 0, width,
+                                                                                 height};
+        EXPECT_FALSE(room.develop()) << still;
+        room.block = sound;
+        EXPECT_TRUE(room.develop()) << still;
+        EXPECT_LT(room.difference(), 1) << still;
+    }
     EXPECT_TRUE(room.close());
 }
 

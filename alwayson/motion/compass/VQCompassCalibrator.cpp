@@ -39,6 +39,8 @@ constexpr float saturation_margin = 60;
 constexpr float lost_residual = 0.2f;
 /// Microtesla by which the fits of a device whose iron stays the same don't move.
 constexpr float moved_centre = 4.2f;
+/// The attitude filters use no fit of less confidence, once several have been compared and before.
+constexpr float usable_confidence = 0.52f, usable_first_confidence = 0.2704f;
 } // namespace
 
 Calibrator::VQCompassCalibrator(float limit, Callback publishResult, void* context)
@@ -151,12 +153,36 @@ float Calibrator::latestResidual(const VQCalibration& calibration) const {
     return residuals.mean();
 }
 
-/// The latest samples contradict that one, and have a good fit of their own. The device's own iron
-/// gives the same centre again and again, a magnet in the room another one with each movement.
+/// How much the latest samples differ in length. The right offset makes them equal in each room,
+/// however strong its field is.
+float Calibrator::unevenness(const VQCalibration& calibration) const {
+    VQStatistics<float> lengths;
+    for (std::size_t back = 0; back < std::min<std::size_t>(fSamples.size(), 20); ++back)
+        lengths.add(length(calibration.apply(fSamples.newest(back))));
+    return std::sqrt(lengths.variance()) / lengths.mean();
+}
+
+/// Whether the latest samples speak for the first one, and against the second.
+bool Calibrator::isTruer(const VQCalibration& calibration, const VQCalibration& other) const {
+    constexpr float least_unevenness = 0.03f; // the right one leaves less
+    const float doubt = unevenness(other);
+    return !isMounted() && doubt >= least_unevenness && unevenness(calibration) < doubt / 2;
+}
+
+/// The device's own iron gives the same centre again and again, a magnet in the room another one
+/// with each movement.
 bool Calibrator::refutes(const VQCalibration& calibration) const {
-    return !isMounted() && vq::age(fNow, fCentreSince) >= 5 * vq::one_second &&
-           fFit.confidence >= 0.52f && latestResidual(fFit) < lost_residual &&
-           latestResidual(calibration) >= lost_residual;
+    return vq::age(fNow, fCentreSince) >= 5 * vq::one_second &&
+           (isTruer(fFit, calibration) || isFromElsewhere(calibration));
+}
+
+/// On a journey the centre stays right, but the radius doesn't. The host knows the field's
+/// strength.
+bool Calibrator::isFromElsewhere(const VQCalibration& calibration) const {
+    constexpr float least_error = 0.15f; // buildings bend the field by less
+    const float error = std::fabs(calibration.radius() / fMagnitude - 1);
+    return !isMounted() && fMagnitude > 0 && error >= least_error &&
+           fFit.magnitudeError < error / 2;
 }
 
 bool Calibrator::recentEstimateFits() const {
@@ -167,8 +193,9 @@ bool Calibrator::recentEstimateFits() const {
 
 bool Calibrator::isConfident() const {
     if (isMounted() || fPlanar) return false;
-    return fFit.confidence >= 0.95f || (fFit.confidence > std::max(fPublished.confidence, 0.52f) &&
-                                        latestResidual(fFit) < lost_residual);
+    return fFit.confidence >= 0.95f ||
+           (fFit.confidence > std::max(fPublished.confidence, usable_confidence) &&
+            latestResidual(fFit) < lost_residual);
 }
 
 bool Calibrator::hasLostFit() const {
@@ -176,7 +203,8 @@ bool Calibrator::hasLostFit() const {
 }
 
 bool Calibrator::reachesGoal() const {
-    return fFit.confidence >= std::min(fGoal, 0.95f) || refutes(fPublished);
+    return fFit.confidence >= std::min(fGoal, 0.95f) ||
+           (fFit.confidence > usable_first_confidence && refutes(fPublished));
 }
 
 bool Calibrator::fitHolds() const {
@@ -212,7 +240,8 @@ void Calibrator::publish(const VQCalibration& calibration) {
 }
 
 void Calibrator::publishFirst() {
-    if (refutes(fPublished)) fFormer.offer({fPublished, fPublishedAt}); // the host's, for recall()
+    if (fPublished.confidence > usable_confidence && refutes(fPublished))
+        fFormer.offer({fPublished, fPublishedAt}); // the host's, for recall()
     fFit.level = vq::CalibrationLevel::first;
     publish(fFit);
 }
@@ -226,7 +255,8 @@ void Calibrator::beginSelecting() {
 }
 
 void Calibrator::select() {
-    if (const VQCalibration& current = fSelector.current().fit; refutes(current)) {
+    if (const VQCalibration& current = fSelector.current().fit;
+        fFit.confidence > usable_confidence && refutes(current)) {
         // Its older fits would outvote the new ones for minutes.
         if (current.supported) fFormer = fSelector;
         fSelector = {};
@@ -238,9 +268,10 @@ void Calibrator::select() {
 /// while a new fit takes many.
 void Calibrator::recall() {
     constexpr std::size_t least_samples = 8;
-    if (isMounted() || fSamples.size() < least_samples ||
-        latestResidual(fSelector.current().fit) < lost_residual / 2 ||
-        latestResidual(fFormer.current().fit) >= lost_residual / 4)
+    // The selector has none until fits have been compared.
+    const VQCalibration& present = fSelector.hasEstimate() ? fSelector.current().fit : fPublished;
+    if (fSamples.size() < least_samples || !fFormer.hasEstimate() ||
+        !isTruer(fFormer.current().fit, present))
         return;
     std::swap(fSelector, fFormer);
     fMachine.postEvent(*this, repeat);

@@ -37,7 +37,10 @@ class VQCompassCalibrator {
 
     // Guards.
     float latestResidual(const VQCalibration& calibration) const;
+    float unevenness(const VQCalibration& calibration) const;
+    bool isTruer(const VQCalibration& calibration, const VQCalibration& other) const;
     bool refutes(const VQCalibration& calibration) const;
+    bool isFromElsewhere(const VQCalibration& calibration) const;
     bool isMounted() const { return fInVehicle && fSteady; }
     bool recentEstimateFits() const;
     bool isConfident() const;

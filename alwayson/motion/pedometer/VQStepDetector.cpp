@@ -123,6 +123,8 @@ void VQStepDetector::countStep(float elapsed) {
     const unsigned confirming = (fOptions.onTreadmill ? 4 : fOptions.inSession ? 6 : 8) - 1;
     if (fGait.fMode == fGait.no_gait && fOptions.inSession && fGait.showsStrides())
         fGait.fMode = fGait.walking;
+    // Those of a confirmed walk have been counted.
+    if (fGait.fMode == fGait.no_gait && fWalkState >= confirmed) fCandidates = 0;
     if (fCandidates == 0) fWalkStart = fNow;
     if (fGait.fMode == fGait.no_gait) {
         // The spectrum lags: these may yet turn out to be a walk's first steps.

@@ -10,8 +10,8 @@
 #include "alwayson/motion/elevation/VQFloorEpisode.h"
 #include "alwayson/motion/inputs/VQPacketEncoder.h"
 #include "alwayson/motion/orientation/VQOrientationDetector.h"
+#include "alwayson/motion/test/drawn.h"
 #include "chip/host/hub/motion_host.h"
-#include "chip/surroundings/noise.h"
 
 #include <gmock/gmock.h>
 
@@ -19,11 +19,6 @@ namespace {
 
 using testing::ElementsAre;
 constexpr float one_degree = vq::radians_per_degree;
-
-VQVector drawn(chip::Noise& noise, double deviation) {
-    const auto [x, y, z] = noise.vector(deviation);
-    return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)};
-}
 
 // --- attitude ---------------------------------------------------------------------------------
 
@@ -331,6 +326,33 @@ TEST_F(MotionCompass, BehindAMagnetAFewSamplesBringTheCalibrationBack) {
         sweep(iron, 48, 0.25f, 15);
         EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << before;
         sweep(iron, 48);
+    }
+}
+
+TEST_F(MotionCompass, ACalibrationComesBackBeforeSeveralHaveBeenCompared) {
+    for (const VQVector iron : {VQVector{100, -20, 30}, VQVector{}}) {
+        calibrator.forget(time);
+        time += 5'000'000;
+        seed(iron);
+        // So strong a field lets no fit be compared with others.
+        sweep(iron + VQVector{20, 20, 10}, 60, 0.25f);
+        EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
+        sweep(iron, 48, 0.25f, 30);
+        EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << iron.x;
+    }
+}
+
+/// The centre is right at both places, and so tells nothing.
+TEST_F(MotionCompass, WhereTheHostNamesAnotherStrengthTheRadiusFollows) {
+    const VQVector iron{100, -20, 30};
+    for (const bool seeded : {false, true}) {
+        calibrator.forget(time);
+        time += 5'000'000;
+        calibrator.fMagnitude = 42;
+        seeded ? seed(iron) : sweep(iron, 42);
+        calibrator.fMagnitude = 60;
+        sweep(iron, 60, seeded ? 0.25f : 1.4f);
+        EXPECT_NEAR(records.back().calibration.radius(), 60, 2) << seeded;
     }
 }
 

@@ -496,6 +496,32 @@ TEST_F(ObedientProjector, HasItsDotsMeasuredBehindACaptureAmidTheCallForTheirCal
     server.stall(false);
 }
 
+/// The colour camera joins it amid the call, and from then on their frames go in pairs.
+TEST_F(ObedientProjector, HasItsDotsMeasuredInAPairHoweverLongItsHostMendsTheirCalibration) {
+    constexpr unsigned a_while = 300, fewest = 7; // milliseconds, frames
+    constexpr std::uint8_t enrolment = 1;
+    chip::RpcServer server{system.host};
+    chip::PreviewStream colour(camera, front);
+    find_nothing_close();
+    ASSERT_TRUE(depth.stop() && camera.start(1 << infrared | 1 << front) &&
+                camera.ask<CISP_CMD_RPC_ENABLE>({.enable = 1}) &&
+                depth.load_references({chip::calibration::sparse_references}) &&
+                depth.configure({}, chip::DepthCamera::Maps{552, 656, 1152}) && start() &&
+                tell<CISP_CMD_CH_KVZ_START>({.mode = enrolment}));
+    pass(a_while);
+    server.stall(true);
+    ASSERT_TRUE(tell<CISP_CMD_CH_KVZ_DOUBLET_BRACKETING_SET>({.pairCount = 5}));
+    pass(a_while);
+    ASSERT_TRUE(server.has_waiting() && tell<CISP_CMD_CH_KVZ_STOP>());
+    for (const std::uint16_t it : {front, infrared})
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(it, {.value = 1}) &&
+                    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(it, {.value = 1}));
+    ASSERT_TRUE(colour.configure(0, 528, 378) && colour.start() && depth.light({sparse}));
+    pass(a_while);
+    EXPECT_GE(measured_in(a_while), fewest);
+    server.stall(false);
+}
+
 struct Order {
     const char* name;
     void (*send)(ObedientProjector& it, unsigned value);

@@ -138,4 +138,7 @@ void CAlgoControlFiske::SendReqToFlow(Descr& d, const Frame& frame) {
         FlushSentQueue(d);
     }
     request.Send();
+    // The next frame from the host may have recorded none.
+    if (const auto own = std::exchange(d.paramBES.setAside, {}))
+        d.paramBES.output[own->first] = own->second;
 }

@@ -321,6 +321,8 @@ struct BESParams : BESStream {
         /// Rows above the picture, which lies in the middle of its buffer.
         u16 margin() const { return static_cast<u16>((refHeight - outHeight) / 2 & ~1); }
     } output[IMAGE_BE_OUTPUT_TOT];
+    /// An output's number, and the host's settings for it while the frame in hand has its own.
+    std::optional<std::pair<std::size_t, Output>> setAside;
     u8 sharpnessKnob = 0;
     u32 visOn = 0; ///< stabilisation; bit 1: the host gets the valid rectangle
     u32 visEffect = 0;

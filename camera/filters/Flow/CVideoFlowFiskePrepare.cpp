@@ -171,6 +171,13 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
                                               : FLOWBASE_BUFFER_POOL_YUV1;
     };
 
+    // The host would take what lies in the buffer that it has brought for its picture.
+    const bool has_picture =
+        job.Selects(FLOW_OUT_STRM_BESPROC) || job.Selects(FLOW_OUT_STRM_CLRPROC);
+    if (isReprocess && job.IsReprocessed() && job.isLastPass && job.Runs(FLOW_DST_CLR) &&
+        !has_picture)
+        return flow::OUT_STREAM0;
+
     if (job.Selects(FLOW_OUT_STRM_BESPROC)) {
         PELLUM_CHECK_TEXT(
             ASSERT,
@@ -258,8 +265,12 @@ bool CVideoFlowFiske::MayWait(const Channel& channel, const Job& job, flow::Buff
     const HeldBuffer& input = job.buf[flow::IN_FRAME];
     const bool input_to_spare = !input || input->Owner()->BufferInPoolGet() != 0;
     const bool under_way = job.IsStill() || channel.jobDoneCnt != 0;
+    // All copies of infrared frames may be with the depth filter until the host has mended a
+    // calibration, and somebody has to see what the lasers shine on meanwhile.
+    const bool may_starve_it =
+        is_raw && (channel.chId != IR_CAM_CH || missing != flow::OUT_PRE_SCALE1 || job.IsStill());
     return channel.pendingFrmCount < channel.maxPendingFrames &&
-           (is_raw || (under_way && input_to_spare));
+           (may_starve_it || ((is_raw || under_way) && input_to_spare));
 }
 
 /// A frame keeps nothing while it waits. It doesn't wait for what it should have brought, nor for a

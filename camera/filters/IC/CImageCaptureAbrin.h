@@ -406,6 +406,7 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void RepeatingIRResume();
     void FirstFloodEnque(u32 time);
     void ProjectorDarken();
+    void RepeatingIRRestart();
     /// No leader stretches its frames any more.
     void RepeatingIRLeave();
     void AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel);

@@ -239,9 +239,9 @@ bool CPDEProc::HandleFrontFrame() {
     if (in.image() == nullptr) return false;
     if (auto* const report = in.host().section<sCIspMetaDataSharedDepth>())
         report->format = report->current_format;
-    // When a flow ends, the projector's own frames may end with it.
-    if (properties.useCase == properties.none && face_flow_of(*in.meta()) == KVZ_FLOW_NONE)
-        inFaceFlow = false;
+    // Only the projector's own frames tell of an identification, and none may come any more. One of
+    // a pair doesn't wait for the host's calibration: the colour preview would stand still.
+    if (properties.useCase == properties.none) inFaceFlow = false;
     return projector_.HandleFrame(CPDEPROC_UC_FRONT_STEREO);
 }
 

@@ -238,9 +238,18 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
             : magnification(picture.height << crop.binningV, crop.cropY, calibration_.lsCalibHeight,
                             "CLensShading::GenerateLSProfile ERROR: fullResHeight %d  "
                             "lsCalibHeight %d not match!\n");
-    const auto interval = [](std::uint64_t scaled, std::uint16_t binning) {
-        return std::max(gain16((scaled + 128) >> 8), std::uint16_t(1 << binning));
+    // The hardware knows only whole binned pixels. The nearest are best, unless the grid would end
+    // before the picture for that.
+    const auto interval = [](std::uint64_t scaled, std::uint32_t nodes, std::uint32_t end,
+                             std::uint16_t binning) {
+        const std::uint64_t one = 1u << binning, steps = 2 * (nodes - 1) * one;
+        const std::uint64_t nearest = (scaled + 128 * one) >> (8 + binning),
+                            above = (((scaled + 128) >> 8) + one - 1) >> binning,
+                            enough = (end + steps - 1) / steps;
+        return gain16(std::max<std::uint64_t>({nearest, std::min(above, enough), 1}) << binning);
     };
+    const std::uint32_t right = crop.cropX + (picture.width << crop.binningH),
+                        bottom = crop.cropY + (picture.height << crop.binningV);
 
     const bool scaled = is_scaled(crop);
     sLensShadingLayout it = {};
@@ -251,19 +260,17 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
     it.cropY = scaled ? 0 : gain16(crop.cropY);
     it.intervalX =
         interval(scaleX * (scaled ? ScaledAxis::across(crop, grid).interval : grid.gridIntervalX),
-                 it.binningH);
+                 grid.gridCountX, right, it.binningH);
     it.intervalY =
         interval(scaleY * (scaled ? ScaledAxis::down(crop, grid).interval : grid.gridIntervalY),
-                 it.binningV);
+                 grid.gridCountY, bottom, it.binningV);
     if (!scaled && !crop.halfSize) {
-        it.intervalX = std::max(
-            it.intervalX,
-            gain16(least_interval(grid.gridCountX, grid.gridIntervalX, calibration_.lsCalibWidth,
-                                  crop.cropX + (picture.width << crop.binningH))));
-        it.intervalY = std::max(
-            it.intervalY,
-            gain16(least_interval(grid.gridCountY, grid.gridIntervalY, calibration_.lsCalibHeight,
-                                  crop.cropY + (picture.height << crop.binningV))));
+        it.intervalX =
+            std::max(it.intervalX, gain16(least_interval(grid.gridCountX, grid.gridIntervalX,
+                                                         calibration_.lsCalibWidth, right)));
+        it.intervalY =
+            std::max(it.intervalY, gain16(least_interval(grid.gridCountY, grid.gridIntervalY,
+                                                         calibration_.lsCalibHeight, bottom)));
     }
     std::tie(window.x, window.width) = nodes_under(it.cropX, it.cropSize.width, grid.gridOffsetX,
                                                    it.intervalX, grid.gridCountX, halfGrid);

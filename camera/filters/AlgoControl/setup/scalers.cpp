@@ -165,6 +165,8 @@ void FrameSetup::BESReplay() {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded output doesn't fit", d.channel);
         return;
     }
+    // A finished picture that comes back has the last one's size, unless the host has set another.
+    if (!bes.bVIOReplay) bes.setAside.emplace(output, out);
     bes.cropRect[output] = crop;
     out.outWidth = size.width;
     out.outHeight = size.height;

@@ -292,6 +292,10 @@ TEST_F(FlowOutputs, WhereNoCopyCanBeMadeTheDepthFilterGetsTheInfraredFrameItself
         sFrameExtraInfo paired = it.Frame(6);
         paired.syncCount = 2;
         EXPECT_EQ(send(paired), nullptr) << "it waits for the copy";
+        std::vector<HeldBuffer> others;
+        while (it.raws.pool.BufferInPoolGet() > 1)
+            others.push_back(it.raws.Take());
+        EXPECT_EQ(send(paired), &it.raws.pool) << "but not if the sensor would lack its buffer";
     });
 }
 

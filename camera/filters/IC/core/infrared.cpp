@@ -24,10 +24,14 @@ void CImageCaptureAbrin::AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bo
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
     sUpdateRow kept, rising, falling;
     std::size_t next = 0;
-    if (queue.UpdateQueueSize() != 0 && !queue[0].Rising()) kept.meta = queue[next++].meta;
+    const auto keep = [&queue](sUpdateRow& row, std::size_t i) {
+        row.meta = queue[i].meta;
+        row.gain = queue[i].gain;
+    };
+    if (queue.UpdateQueueSize() != 0 && !queue[0].Rising()) keep(kept, next++);
     if (queue.UpdateQueueSize() >= next + 2) {
         rising.projector = queue[next].projector;
-        falling.meta = queue[next + 1].meta;
+        keep(falling, next + 1);
     }
     rising.tag = {true, false, ir.ir.pattern};
     if (!cancel) {
@@ -227,6 +231,20 @@ void CImageCaptureAbrin::RepeatingIRResume() {
     }
     while (queue.UpdateQueueSize() != 0)
         if (queue.UpdateGet().meta && !exposure.irFrameAlone) return;
+}
+
+/// A restarted sensor has lost the exposure that was sent a frame ahead. It begins with that of the
+/// frame whose light is next, and without light, as its first two frames are exposed alike.
+void CImageCaptureAbrin::RepeatingIRRestart() {
+    CImageCaptureAEMultiQ& sequence = exposure.irUpdateQueue;
+    while (!sequence[0].Repeats()) // they lead from what was before
+        sequence.UpdateGet();
+    if (!sequence[0].Rising()) sequence.UpdatePutBack(sequence.TakeNewest());
+    sUpdateRow first;
+    first.meta = sequence[1].meta;
+    first.meta->counter = currSetting->ae.counter;
+    RowRecord(first);
+    if (hProjector != nullptr) hProjector->FrameDarken();
 }
 
 void CImageCaptureAbrin::RepeatingIRLeave() {

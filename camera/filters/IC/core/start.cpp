@@ -290,6 +290,7 @@ void CImageCaptureAbrin::StartExposureRestore() {
             if (row.projector) exposure.lightIsOver = row.projector->inBurst;
             RowRecord(row);
         }
+        if (IsRepeatingIR()) RepeatingIRRestart();
     } else if (exposure.unsent) {
         queue.UpdatePutBack(*exposure.unsent);
     } else if (const auto& next = exposure.written[0].exposure) {

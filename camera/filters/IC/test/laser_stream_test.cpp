@@ -657,6 +657,70 @@ TEST_F(FrontPair, BehindASequencesEndOnlyThoseFramesAreLitThatHaveAskedForIt) {
     });
 }
 
+/// Though each is exposed as long as its own light needs, and the sensor learns that a frame ahead.
+TEST_F(FrontPair, ASequenceLeavesEachFrameToldAsItIsWhateverComesAmidIt) {
+    constexpr std::uint8_t dots = 5;
+    constexpr std::uint32_t microsecond = 162, usual_length = 3947;
+    with_lasers([&] {
+        std::string story;
+        std::map<std::uint64_t, bool> shone; // by the frame's start
+        on_infrared = [&] {
+            const std::uint64_t start = sent[infrared].rbegin()->first;
+            shone[start] = start < meter.latest.until + 48'000; // two milliseconds
+        };
+        on_frame = [&](unsigned i, const RawCamera::Frame& frame) {
+            if (i != infrared) return;
+            const auto apart = [&](const auto& it) {
+                return std::abs(double(it.first) / 4 - double(frame->timestamp));
+            };
+            const chip::Exposure real =
+                std::ranges::min_element(sent[infrared], {}, apart)->second.exposure;
+            const bool isLit = std::ranges::min_element(shone, {}, apart)->second;
+            const double told = frame->ae.integrationTimeUs * frame->ae.gainAnalog / 256.;
+            story += " " + std::to_string(int(told)) + (isLit ? "*" : "");
+            if ((frame->ae.strobePattern == dots) != isLit ||
+                std::abs(told - real.seconds * 1e6 * real.analog_gain) > 60)
+                story += " wrong";
+        };
+        Results control(*camera[infrared]);
+        const auto order = [&] {
+            static sAEMetaDataExt sequence;
+            sequence.counter += 16;
+            sequence.aeMode = AE_UPDATE_IR_REPEAT;
+            sequence.updateFlags = AE_REQUEST_INFRARED;
+            sequence.bracketFrameCount = 2;
+            sequence.ir.irStrobe[0] = dots;
+            for (const int k : {0, 1}) {
+                EITUpdateParams& frame = sequence.pair.masterFrames[k];
+                frame.vFrameSize = usual_length;
+                frame.exposure = (k == 0 ? 1100 : 2100) * microsecond;
+                frame.analogGain = k == 0 ? 512 : 256;
+            }
+            control.post(sequence);
+        };
+        const std::pair<const char*, std::function<void()>> events[] = {
+            {"another", order},
+            {"a fault", [&] { camera[infrared]->filter.SpecialFn(0, 2, 0, 0); }},
+            {"parting", [&] { write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP); }},
+            {"a fault alone", [&] { camera[infrared]->filter.SpecialFn(0, 2, 0, 0); }},
+            {"meeting", [&] { write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START); }},
+        };
+        start();
+        camera[infrared]->filter.LEDTorchSet(base + infrared, 1);
+        order();
+        pass(10, infrared);
+        for (const int moment : {0, 10, 20, 30, 40, 50, 60})
+            for (const auto& [name, happens] : events) {
+                collect(moment);
+                story += std::string("\n") + name + ":";
+                happens();
+                pass(8, infrared);
+            }
+        on_frame = {}, on_infrared = {};
+        EXPECT_THAT(story, Not(HasSubstr("wrong")));
+    });
+}
+
 /// Of one frame.
 sAEMetaDataExt& burst_behind(const sAEMetaData& latest, std::uint8_t pattern) {
     static sAEMetaDataExt burst;

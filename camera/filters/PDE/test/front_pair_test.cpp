@@ -180,6 +180,30 @@ TEST_F(FrontPair, AWarmerProjectorIsCalibratedAnewAlsoAfterAFaceWasLookedFor) {
     });
 }
 
+/// The preview would stand still for as long, though the face was looked for before it began.
+TEST_F(FrontPair, HoldsNoFrameWhileTheHostHasTheCallForAFacesCapture) {
+    chip::RpcServer server{host};
+    pairing([&] {
+        const Client client;
+        frame(flood, 0, [](sMetaData& meta) { meta.ae.irMarker = KVZ_FLOW_ENROLLMENT; });
+        server.stall(true);
+        for (const std::uint8_t request : {REQUEST_CALIBRATION, eFrameRequest{}, eFrameRequest{}}) {
+            post(*infrared_frames, [=](sMetaData& meta) {
+                meta.projector.evaluation = sparse;
+                meta.ae.irMarker = KVZ_FLOW_ENROLLMENT;
+                meta.ae.bracketMode = request;
+            });
+            color_frame();
+            EXPECT_TRUE(filter->calibration.HoldsFrame());
+            EXPECT_THAT(sent(*to_sink), SizeIs(2)) << "the projector's maps, and the pair's";
+            sent(*to_faces);
+            EXPECT_EQ(pools[0]->pool.BufferInPoolGet(), buffers);
+        }
+        server.stall(false);
+        pellum::port::sleep(20);
+    });
+}
+
 TEST_F(FrontPair, EveryBufferComesBackWhateverComes) {
     std::mt19937 random(1);
     const auto any = [&](std::uint32_t most) { return std::uint32_t(random() % most); };

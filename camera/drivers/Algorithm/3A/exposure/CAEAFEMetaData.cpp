@@ -278,7 +278,8 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     set.vFrameSize = limit32(rate != 0 ? linesAt(rate)
                                        : std::min(std::max<u64>(needed, sensor.minFrameLength),
                                                   linesAt(sensor.minFrameRate)));
-    set.currentEIT = ComputeEIT(set, s.ev0Ratio);
+    const u64 sensorGain = std::max<u64>(manual.sensorDigitalGain, unity);
+    set.currentEIT = ComputeEIT(set, s.ev0Ratio) * sensorGain >> 8;
     set.request |= request_all;
     if (rate == 0) set.request |= AE_REQUEST_FRAME_FITS;
 
@@ -289,10 +290,8 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData& meta, sAEMetaDataExt& ae,
     HandOutOne(meta, ae, host);
 
     // An exposure that comes back behind a flash has no gain for the sensor apart.
-    const u64 sensorGain = std::max<u64>(manual.sensorDigitalGain, unity);
     for (u16* const gain : {&set.digitalGain, &set.sifrDG})
         *gain = limit16(*gain * sensorGain >> 8);
-    set.currentEIT = ComputeEIT(set, s.ev0Ratio);
 }
 
 // --- flash ---------------------------------------------------------------------------------------

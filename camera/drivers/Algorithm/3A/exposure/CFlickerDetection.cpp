@@ -71,6 +71,7 @@ void CFlickerDetection::StartAnew() {
     m_nNumConsecutiveFrames = 0;
     m_bSkipFrame = true;
     doubt_ = fullDoubt;
+    lampsPhase_ = {};
 }
 
 u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const sAEMetaData& meta,
@@ -79,6 +80,8 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
     PELLUM_CHECK(PRE, size > 0, return Frequency());
     if (size > m_nStatSize) Init(size);
     const auto turn = [&] { m_eAntiFlickerMode = eCAEAntiFlickeringMode(!m_eAntiFlickerMode); };
+    m_bFound |= hintFreq == 50 || hintFreq == 60;
+    if (!m_bFound) hintFreq = GuessFrom(microseconds);
     if ((hintFreq == 50 || hintFreq == 60) && hintFreq != Frequency()) {
         turn();
         StartAnew();
@@ -92,23 +95,49 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
         StartAnew();
         return Frequency();
     }
-    const bool sceneMoves = TakeDifference(brightness, 2 * missing) && BandsMoveIn(microseconds);
-    if (!std::exchange(m_bSkipFrame, false) && DetectFlickering(size, lineCount, sceneMoves))
+    const double change = TakeDifference(brightness, 2 * missing, lineCount);
+    if (!std::exchange(m_bSkipFrame, false) &&
+        DetectFlickering(size, lineCount, IsOfLamps(change, microseconds))) {
         turn();
+        m_bFound = true;
+    }
     return Frequency();
 }
 
-bool CFlickerDetection::BandsMoveIn(u32 microseconds) const {
-    const double periods = microseconds * 1e-6 * (Frequency() == 60 ? 100 : 120);
-    return std::cos(2 * std::numbers::pi * periods) < 0.55;
+double CFlickerDetection::TurnIn(double microseconds, u32 mains) {
+    return 2 * std::numbers::pi * microseconds * 1e-6 * (2 * mains);
 }
 
-bool CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
-    // Rows count by the share that changes: in the few brightest the lamps' bands may look alike,
-    // too. The darkest count for less, as much of theirs is noise.
+u32 CFlickerDetection::GuessFrom(u32 microseconds) const {
+    constexpr u32 pause = 100'000; // between streams
+    const bool stand50 = Stand(TurnIn(microseconds, 50)), stand60 = Stand(TurnIn(microseconds, 60));
+    if (microseconds > pause || stand50 == stand60) return Frequency();
+    return stand50 ? 50 : 60;
+}
+
+bool CFlickerDetection::IsOfLamps(double change, u32 microseconds) {
+    if (microseconds == 0) return true;
+    const double turn = TurnIn(microseconds, OtherFrequency());
+    const std::optional<double> before = std::exchange(lampsPhase_, {});
+    if (Stand(turn)) return false;
+    // Between two points of a swing the change is that of the middle, or its opposite.
+    const double size = std::sin(turn / 2);
+    lampsPhase_ = change + turn / 2 + (size < 0 ? std::numbers::pi : 0);
+    if (!before) return true;
+    // What hasn't turned, as things before a camera in the hand, is further off than that.
+    const double error = std::remainder(*lampsPhase_ - *before - turn, 2 * std::numbers::pi);
+    return std::abs(error) <= 0.6 * std::abs(size);
+}
+
+double CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing,
+                                         u32 lineCount) {
+    // Rows count by the share that changes, however bright they are. The darkest count for less, as
+    // much of theirs is noise.
     const u64 sum = std::accumulate(brightness.begin(), brightness.end(), u64{0});
     const double dim = double(sum / brightness.size() / 4 + 1);
-    double alike = 0, before = 0, now = 0;
+    const u64 readout = quotient(u64{lineCount} * m_uLineLength * 1'000'000, m_uClock);
+    const double perRow = TurnIn(double(readout) / double(brightness.size()), OtherFrequency());
+    double alongCosine = 0, alongSine = 0, cosines = 0, sines = 0, products = 0;
     u64 above = 0;
     std::size_t telling = 0;
     for (std::size_t i = 0; i < brightness.size(); ++i) {
@@ -119,19 +148,22 @@ bool CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwin
         Entry& entry = entries_[i];
         const s64 difference = entry.previous - brightness[i];
         telling += double(std::abs(difference)) > ownSwing * double(own);
-        const double level = dim + brightness[i];
-        const double last =
-            double(std::exchange(entry.difference, difference / m_nDiffDivisor)) / level;
-        const double change = double(entry.difference) / level;
-        alike += last * change;
-        before += last * last;
-        now += change * change;
+        entry.difference = difference / m_nDiffDivisor;
         entry.previous = brightness[i];
+        const double change = double(difference) / (dim + brightness[i]);
+        const double cosine = std::cos(perRow * double(i)), sine = std::sin(perRow * double(i));
+        alongCosine += change * cosine;
+        alongSine += change * sine;
+        cosines += cosine * cosine;
+        sines += sine * sine;
+        products += cosine * sine;
     }
     if (3 * telling <= brightness.size())
         for (Entry& entry : std::span(entries_.get(), brightness.size()))
             entry.difference = 0;
-    return alike > 0.75 * std::sqrt(before * now);
+    // By least squares, as a frame may have less than a whole band.
+    return std::atan2(products * alongCosine - cosines * alongSine,
+                      sines * alongCosine - products * alongSine);
 }
 
 int CFlickerDetection::FindBands(int size) {
@@ -174,7 +206,7 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
     // leaves one or two bands, too, but seldom as wide as those of the other mains.
     const bool isShort = 3 * u64{lineCount} < 4 * linesAt50;
     const bool coverEnough = regular * mean >= size / 2;
-    const u64 linesAtOther = Frequency() == 60 ? linesAt50 : linesAt60;
+    const u64 linesAtOther = OtherFrequency() == 50 ? linesAt50 : linesAt60;
     const int width = int(rounded_quotient(u64(size) * linesAtOther, 2 * u64{lineCount}));
     const bool isLikely =
         bands > 2 ? coverEnough : (coverEnough || isShort) && std::abs(mean - width) <= 1;
@@ -182,10 +214,9 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
                                                                  : Verdict::steady;
 }
 
-bool CFlickerDetection::DetectFlickering(int size, u32 lineCount, bool sceneMoves) {
+bool CFlickerDetection::DetectFlickering(int size, u32 lineCount, bool ofLamps) {
     Verdict verdict = IsFlickering(FindBands(size), size, lineCount);
-    // Stripes that a hand lets drift look like bands, but go on as they went.
-    if (verdict == Verdict::flickers && sceneMoves) verdict = Verdict::steady;
+    if (verdict == Verdict::flickers && !ofLamps) verdict = Verdict::steady;
     if (verdict == Verdict::unknown) return false;
     if (verdict == Verdict::flickers) {
         ++m_nNumConsecutiveFrames;

@@ -29,7 +29,8 @@ void Limits::InitExposureModeRanges() {
     const u64 nominal = GetEITWithFlickerConstrained(maxEITOfOneFrame, unitFlickerEIT);
     const u64 longest = GetEITWithFlickerConstrained(maxITimeAtMaxFrame, unitFlickerEIT);
     const u32 growingGain = std::max(LeastGain(), maxGainCapInIntegration);
-    const u64 cappedTime = maxGainCapInIntegration != 0 ? maxITimeAtMaxFrame : 0;
+    // Whole bands may exceed the host's limit, which is in whole microseconds, by a trifle.
+    const u64 cappedTime = maxGainCapInIntegration != 0 ? std::max(maxITimeAtMaxFrame, longest) : 0;
     const u32 shortScale = shutterLimit < unitFlickerEIT ? shutterGainScale : unity;
     eitModeRanges = {
         .maxShutterEIT = (unitFlickerEIT * LeastGain() >> 8) * shortScale >> 8,

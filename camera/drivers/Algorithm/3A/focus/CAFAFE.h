@@ -116,6 +116,8 @@ class CAFAFE : public CObject {
     }
     void ProcessManualPosition(bool perFilter) { positioning_.ProcessManualPosition(perFilter); }
     bool IsManualPositionInProcess() const { return state_.manual != AF_MOVE_IDLE; }
+    /// The lens hasn't been sent there yet.
+    bool ManualPositionIsToCome() const { return state_.manual == AF_MOVE_REQUESTED; }
 
     /// A manual move goes on.
     void FollowPositionSet(u16 position, bool clearHistory) {

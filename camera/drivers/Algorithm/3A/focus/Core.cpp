@@ -54,31 +54,18 @@ std::optional<std::size_t> Core::FollowedWindow() const {
     return std::count(used.begin(), used.begin() + window, true);
 }
 
-void Core::Vote(s16 step, bool blur, bool surroundings) {
+void Core::Vote(s16 step, bool blur, bool followedAlone) {
     constexpr double clear_change = 0.02; // between the two ends
     constexpr double least_say = 1.0 / 128;
-    const std::size_t followed = run.blurObjectId;
-    // The middle may lie behind a face or what is tapped, and get blurred where that gets sharp. So
-    // it only has a say as long as that shows no edge.
-    const auto isBlank = [&](std::size_t position) {
-        const auto& extents = history.probe.detail[position].blur[followed].tiles[blurExtent];
-        return std::all_of(extents.begin(), extents.begin() + frame.blurObjects[followed].tiles,
-                           [](double extent) { return extent >= 1; });
-    };
-    const bool asks = surroundings && followed != BLURM_DEFAULT && isBlank(0) && isBlank(2);
-    const std::size_t others = asks ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
     const std::size_t places =
-        blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)
-             : frame.numValidWindows;
-    const auto only = !blur && surroundings ? FollowedWindow() : std::nullopt;
+        blur ? frame.blurObjects[run.blurObjectId].tiles : frame.numValidWindows;
+    const auto only = !blur && followedAlone ? FollowedWindow() : std::nullopt;
     Probe& probe = run.probe;
     probe.votes = {};
     for (std::size_t series = 0; series < probe.votes.size(); ++series) {
         for (std::size_t place = 0; place < places; ++place) {
             const auto tile = [&](std::size_t position, std::size_t measure) {
-                const Detail& row = history.probe.detail[position];
-                return place < others ? row.blur[BLURM_DEFAULT].tiles[measure][place]
-                                      : row.blur[followed].tiles[measure][place - others];
+                return history.probe.detail[position].blur[run.blurObjectId].tiles[measure][place];
             };
             const auto score = [&](std::size_t position) {
                 const Detail& row = history.probe.detail[position];
@@ -93,8 +80,9 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
             // A blank wall changes by chance, and has next to no say. What is sharp already changes
             // little, too, but must not give way to a single window behind it.
             const double change = std::abs(last - first) / std::max({first, last, 1.0});
-            const double say = blur ? tile(0, blurExtent) < 1 || tile(2, blurExtent) < 1
-                                    : std::min(change / clear_change, 1.0);
+            const double say =
+                blur ? shows_edge(std::max(tile(0, sharpness_L2), tile(2, sharpness_L2)))
+                     : std::min(change / clear_change, 1.0);
             Probe::Votes& votes = probe.votes[series];
             (first == 0 && last == 0 ? votes.abstained
              : last < first          ? votes.against

@@ -146,10 +146,9 @@ struct Core {
     std::optional<std::size_t> FollowedWindow() const;
     Selector SelectorOver(Positions visited, bool adaptive);
 
-    /// Over the probe's rows of the history: by windows, or by the followed object's blur tiles.
-    /// With `surroundings`, the middle of the frame votes for an object that shows no edge; a
-    /// window that is followed by itself votes alone.
-    void Vote(s16 step, bool blur, bool surroundings);
+    /// Over the probe's rows of the history: by windows, of which one that is followed by itself
+    /// can vote alone, or by the followed object's blur tiles.
+    void Vote(s16 step, bool blur, bool followedAlone);
 
     Services& services;
     const sFocusPeakTrackingSpeedTable* speedTable;

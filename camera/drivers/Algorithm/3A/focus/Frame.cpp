@@ -97,6 +97,7 @@ void Frame::TakeBlur(const sBlurMOutput& output) {
     blurHasFace_ = output.frame.isFD != 0;
     blurHasTap_ = output.frame.isTTF != 0;
     blurObjects = {};
+    blurTap = {};
     const std::size_t used = output.frame.useLvl;
     if (used >= BLURM_LEVELS) return;
     const sBlurMLevel& level = output.frame.levels[used];
@@ -104,11 +105,21 @@ void Frame::TakeBlur(const sBlurMOutput& output) {
         const u8 tiles = saturate<u8>(level.maxTilesX[object] * level.maxTilesY[object]);
         blurObjects[object] = {level.enable[object] == 1, std::min<u8>(tiles, max_places)};
     }
+    // A face's window can pass for a tap, and comes and goes by chance.
+    if (blurHasTap_ && !blurHasFace_ && blurObjects[BLURM_TTF].enabled)
+        blurTap = {level.x0[BLURM_TTF], level.y0[BLURM_TTF], level.x1[BLURM_TTF],
+                   level.y1[BLURM_TTF]};
+}
+
+bool Frame::ShowsEdge(eBlurMObject object) const {
+    const auto& tiles = detail.blur[object].tiles[sharpness_L2];
+    return blurObjects[object].enabled &&
+           std::any_of(tiles.begin(), tiles.begin() + blurObjects[object].tiles, shows_edge);
 }
 
 u16 Frame::BlurObjectToFollow() const {
-    if (blurHasFace_ && blurObjects[BLURM_FD].enabled) return BLURM_FD;
-    return blurHasTap_ && blurObjects[BLURM_TTF].enabled ? BLURM_TTF : BLURM_DEFAULT;
+    if (blurHasFace_ && ShowsEdge(BLURM_FD)) return BLURM_FD;
+    return blurHasTap_ && ShowsEdge(BLURM_TTF) ? BLURM_TTF : BLURM_DEFAULT;
 }
 
 /// Only for a window that has a size: then the record has the windows' area.

@@ -25,6 +25,25 @@ struct BlurObject {
     PerMeasure<double> average;
 };
 
+/// Where blur results show a tap, in pixels of their level. Without one it is empty.
+struct TapRegion {
+    double left = 0, top = 0, right = 0, bottom = 0;
+
+    /// Whether its tiles show other things than before. A zoom or a subject moves it a little.
+    bool IsElsewhere(const TapRegion& before) const {
+        constexpr double tiles = 4; // each way
+        const auto moved = [](double from, double to, double oldFrom, double oldTo) {
+            return std::abs(from + to - oldFrom - oldTo) / 2 > (to - from) / tiles;
+        };
+        return right > left && (moved(left, right, before.left, before.right) ||
+                                moved(top, bottom, before.top, before.bottom));
+    }
+};
+
+/// Whether a tile of this sharpness_L2 shows any edge, however blurred. Noise alone reaches 1.2:
+/// the edges that the measurement counts include it where its threshold is below 1.
+constexpr bool shows_edge(double sharpness) { return sharpness > 1.5; }
+
 /// All that the filter bank and the blur measurement find at one lens position. Windows count by
 /// their rank among those in use.
 struct Detail {
@@ -84,7 +103,9 @@ class Frame {
 
     /// Whether a face's grid exists, and its window is large enough for tiles to say more than it.
     bool FaceHasTiles() const { return faceHasTiles_; }
-    /// A face before a tap before the middle of the frame.
+    bool ShowsEdge(eBlurMObject object) const;
+    /// A face before a tap before the middle of the frame. Where the first two show no edge, such
+    /// as a white wall, only noise could be followed.
     u16 BlurObjectToFollow() const;
 
     // --- the layout; the records themselves are only valid during the frame ---
@@ -101,6 +122,7 @@ class Frame {
     };
     std::array<Object, tile_grids> grids;
     std::array<Object, BLURM_OBJECTS> blurObjects;
+    TapRegion blurTap;
     u16 blurLensPosition = no_position;
 
     // --- the scores ---

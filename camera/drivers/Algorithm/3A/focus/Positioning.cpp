@@ -58,6 +58,7 @@ void Positioning::FollowPositionSet(u16 position, bool clearDetails) {
 }
 
 void Positioning::ProcessManualPosition(bool perFilter) {
+    manualTagReported = manualTag; // not before: it would be taken for reached
     Move(run_.state.manual, manualTargetPos, perFilter, AF_MOVE_IDLE);
 }
 

@@ -6,6 +6,7 @@ namespace aaa::focus {
 
 void Search::Request(bool flash) {
     run_.blurWaits = 0;
+    tapRestartDone_ = false;
     StartSingleAF(AF_ONE_SHOT_REQUESTED, flash);
 }
 
@@ -29,10 +30,13 @@ bool Search::IsVisiting() const {
 
 bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirection) {
     eAFOneShotState& state = run_.state.oneShot;
-    // The filter bank has been switched, or blur results have begun or stopped: what comes doesn't
-    // continue the curve.
+    // The filter bank has been switched, blur results have begun or stopped, or they show another
+    // place: what comes doesn't continue the curve.
     const Modes before = std::exchange(modes_, modes);
-    const bool breaksOff = before.newStats != modes.newStats || before.blurMMode != modes.blurMMode;
+    const bool newTap = !tapRestartDone_ && ShowsNewTap();
+    tapRestartDone_ |= newTap;
+    const bool breaksOff =
+        newTap || before.newStats != modes.newStats || before.blurMMode != modes.blurMMode;
     if (breaksOff && IsVisiting())
         StartSingleAF(AF_ONE_SHOT_REQUESTED, run_.state.roiRestartEnabled);
     if (state == AF_ONE_SHOT_REQUESTED) {
@@ -110,6 +114,13 @@ bool Search::BreaksCurve() const {
     if (!IsVisiting() || (probes && (modes_.blurMMode || progress_.jitter.step <= 1))) return false;
     if (modes_.blurMMode) return !core_.frame.blurObjects[run_.blurObjectId].enabled;
     return progress_.source != nullptr && progress_.source != &FrameScores();
+}
+
+/// Blur results show the tap that has asked for the search some frames later than the request, and
+/// until then no tap or the last one. The probe's first position is measured until step 1 is over.
+bool Search::ShowsNewTap() const {
+    return modes_.blurMMode && IsVisiting() && progress_.tap && progress_.jitter.step != 1 &&
+           core_.frame.blurTap.IsElsewhere(*progress_.tap);
 }
 
 /// The lens has arrived at the result.

@@ -48,6 +48,7 @@ class Search {
         /// Which position this frame has measured, and which is next. -1: none yet.
         int index = -1, nextIndex = -1;
         const Scores* source = nullptr; ///< which of a frame's scores the last position has
+        std::optional<TapRegion> tap;   ///< as it was when a probe by blur began
         PeakWatch<u64> main;
         PerFilter<PeakWatch<u64>> filters;
         std::array<PeakWatch<double>, 2> sharpness;
@@ -56,7 +57,8 @@ class Search {
 
     explicit Search(Core& core) : core_(core), run_(core.run) {}
 
-    /// A search starts again, once, when a face comes or goes; for a flash, also when it moves.
+    /// A search starts again, once, when a face comes or goes; for a flash, also when it moves. By
+    /// blur it does so once for a new tap, too.
     void Request(bool flash);
     /// One frame. Answers whether it has measured a position.
     bool Process(const Modes& modes, const Optics& optics, u32 probeDirection);
@@ -72,6 +74,7 @@ class Search {
     void ChooseFirstState(const Optics& optics);
     void RestartSingleAF(const Optics& optics);
     bool BreaksCurve() const;
+    bool ShowsNewTap() const;
     void Finish();
     void PlaceScanWithoutProbe(const Optics& optics);
     const Scores& FrameScores() const;
@@ -105,7 +108,7 @@ class Search {
     Run& run_;
     Modes modes_; ///< of the frame
     Progress progress_;
-    bool roiRestartDone_ = false;
+    bool roiRestartDone_ = false, tapRestartDone_ = false;
 };
 
 } // namespace aaa::focus

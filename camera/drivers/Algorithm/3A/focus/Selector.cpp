@@ -60,6 +60,7 @@ struct Verdict {
 /// The filters from which a place may choose.
 struct Choice {
     std::size_t first, last;
+    std::size_t reserve = AF_FILTERS; ///< counts only if none before it has a peak
 
     static Choice of_video(bool adaptive) {
         return {adaptive ? bayerY_3x3_f0 : bayerY_15x3_bpf_f0, bayerY_15x3_bpf_f1};
@@ -81,9 +82,9 @@ bool peaks_at_far_end(const Selector& it, Curve<T> curve) {
     const bool begins = positions.front() == 0;
     if (begins ? it.improves : positions.back() != 0) return false;
     const std::size_t end = begins ? 0 : curve.size() - 1;
-    // What is as sharp next to it has its peak between both.
+    // What is as sharp next to it has its peak between both. The end itself may be there twice.
     for (std::size_t i = 0; i < curve.size(); ++i)
-        if (i != end && curve[i] >= curve[end]) return false;
+        if (positions[i] != 0 && curve[i] >= curve[end]) return false;
     return true;
 }
 
@@ -103,8 +104,6 @@ T quality_of(const Selector& it, Curve<T> curve, bool reject_ends) {
     return peak == 0 || peak == positions.front() || peak == positions.back() ? 0 : quality;
 }
 
-constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
-
 /// Rates each series of a place into a column of `qualities`, and notes the best of the choice.
 template <typename T, std::size_t rows>
 Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count, Choice choice,
@@ -115,7 +114,7 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
         const T quality = qualities[series][place] =
             series < series_count ? quality_of(it, curve_of(series), reject_ends) : 0;
         if (series < choice.first || series > choice.last || !(quality > 0)) continue;
-        if (best_fits && !(quality > best.quality)) continue;
+        if (best_fits && (series == choice.reserve || !(quality > best.quality))) continue;
         // A filter that reads 0 beside its peak has the best quality, but no Gaussian fits it.
         const bool fits = reject_ends || PeakPredictGauss(curve_of(series), it.scan.positions) != 0;
         if (std::pair(fits, quality) <= std::pair(best_fits, best.quality)) continue;
@@ -287,23 +286,29 @@ struct EarlyOut {
     u64 target; ///< a hundred times the weight that must have passed
 };
 
+/// How many scores behind the peak are clearly below it.
+template <typename T>
+std::size_t drops_after_peak(const Selector& it, Curve<T> curve) {
+    T highest = 0;
+    std::size_t drops = 0;
+#pragma GCC unroll 8
+    for (std::size_t i = 0, size = curve.size(); i < size; ++i) {
+        const T score = curve[i];
+        if (score >= highest) {
+            highest = score;
+            drops = 0;
+        } else if (highest * it.params.dropRatio64 > score * 64) {
+            ++drops;
+        }
+    }
+    return drops;
+}
+
 EarlyOut early_out(const Selector& it, const Places& places, auto curve_of) {
     u64 total = 0, passed = 0;
     std::size_t drops = 0;
     for (std::size_t place = 0; place < places.count; ++place) {
-        const auto curve = curve_of(place);
-        decltype(curve[0]) highest = 0;
-        drops = 0;
-#pragma GCC unroll 8
-        for (std::size_t i = 0, size = curve.size(); i < size; ++i) {
-            const auto score = curve[i];
-            if (score >= highest) {
-                highest = score;
-                drops = 0;
-            } else if (highest * it.params.dropRatio64 > score * 64) {
-                ++drops;
-            }
-        }
+        drops = drops_after_peak(it, curve_of(place));
         const u8 weight = it.weights[places.number[place]];
         total += weight;
         if (drops >= it.params.minDropsAfterPeak) passed += weight;
@@ -370,14 +375,14 @@ u16 Selector::tensorFocusLensPositionAFTiles(std::size_t grid) const {
         [&](std::size_t filter, std::size_t tile) { return scan.tile(grid, filter, tile); });
 }
 
-u16 Selector::tensorFocusLensPositionBlurM(std::size_t object, bool beside) const {
+u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
     constexpr std::size_t series_count = 3;
     constexpr float widest_spread = 50;
     const std::size_t tiles = frame.blurObjects[object].tiles;
     begin_selection(*this, tiles);
     if (tiles == 0) return default_position(*this);
 
-    // A face under a flash has few tiles: all their curves must agree.
+    // A face under a flash has few tiles: all the curves that count there must agree.
     const bool checks_spread =
         !params.tensorProfile && flash && object == BLURM_FD && !params.blurSpreadCheckOff;
     Peaks<double, series_count * max_places> every_peak;
@@ -393,25 +398,23 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object, bool beside) cons
         const Curve<double> curves[series_count] = {scan.blur(object, sharpness_L1, tile),
                                                     scan.blur(object, sharpness_L2, tile),
                                                     {crispness, extent.size()}};
-        all[tile] =
-            judge(*this, tile, series_count, {0, series_count - 1}, true,
-                  selection.debug.blurQuality, [&](std::size_t series) { return curves[series]; });
-        // A blank tile's sharpness is noise, but it never has an edge.
-        all[tile].varies = has_contrast(curves[series_count - 1], 0);
+        // Flipped, the last curve always falls to 0, though it may be noise: a face has few edges.
+        constexpr Choice choice = {0, series_count - 1, series_count - 1};
+        all[tile] = judge(*this, tile, series_count, choice, true, selection.debug.blurQuality,
+                          [&](std::size_t series) { return curves[series]; });
+        // A blank tile's curves are noise, which varies as well.
+        all[tile].varies = shows_edge(Extremes(curves[sharpness_L2]).highest);
         if (!checks_spread) continue;
-        for (const Curve<double>& curve : curves)
-            every_peak.add(PeakPredictGauss(curve, scan.positions));
+        for (std::size_t series = 0; series < series_count; ++series)
+            if (series != choice.reserve || series == all[tile].series)
+                every_peak.add(PeakPredictGauss(curves[series], scan.positions));
     }
     const std::span verdicts(all.data(), tiles);
     const Places places = Places::tiles(tiles);
     rank(*this, places, verdicts);
     fallback.used = true;
     const u16 position = poll(*this, places, verdicts, params.selectPercent);
-    if (beside && std::ranges::none_of(verdicts, &Verdict<double>::varies))
-        return end_selection(*this, 0);
-    if (!checks_spread) return end_selection(*this, position);
-    const bool agree = every_peak.spread() <= widest_spread;
-    return end_selection(*this, agree ? every_peak.percentile(params.selectPercent) : 0);
+    return end_selection(*this, every_peak.spread() <= widest_spread ? position : 0);
 }
 
 u16 Selector::tensorSingleWinFocusLensPos() const {
@@ -487,9 +490,15 @@ bool Selector::tensorBlurMSharpnessEarlyOut(std::size_t object) const {
     return debug.blurEarlyOut[sharpness_L1] || debug.blurEarlyOut[sharpness_L2];
 }
 
-bool Selector::SeesChange() const {
+bool Selector::IsPastPeak() const {
+    return std::ranges::any_of(band_pass, [&](eAFFilter it) {
+        return drops_after_peak(*this, scan.filter(it)) >= params.minDropsAfterPeak;
+    });
+}
+
+bool Selector::SeesChange(u16 percent) const {
     return std::ranges::any_of(
-        band_pass, [&](eAFFilter it) { return has_contrast(scan.filter(it), noise_percent); });
+        band_pass, [&](eAFFilter it) { return has_contrast(scan.filter(it), percent); });
 }
 
 } // namespace aaa::focus

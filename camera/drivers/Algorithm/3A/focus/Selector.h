@@ -75,6 +75,8 @@ struct Fallback {
     bool used = false; ///< no qualified window backs the last result
 };
 
+constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
+
 /// A view of what the selectors need, made for one call. Positions of 0 mean: no peak.
 struct Selector {
     Scan scan;
@@ -91,8 +93,7 @@ struct Selector {
     u16 matrixFocusLensPosition() const;
     u16 tensorFocusLensPosition() const;
     u16 tensorFocusLensPositionAFTiles(std::size_t grid) const;
-    /// `beside` another object's peak, one of tiles without an edge is none.
-    u16 tensorFocusLensPositionBlurM(std::size_t object, bool beside = false) const;
+    u16 tensorFocusLensPositionBlurM(std::size_t object) const;
     /// By the curves of the frame as a whole.
     u16 tensorSingleWinFocusLensPos() const;
     u16 tensorSingleWinFocusLensPosPeakTracking() const;
@@ -104,8 +105,10 @@ struct Selector {
     bool matrixFocusEarlyOut() const;
     bool tensorFocusEarlyOut() const;
     bool tensorBlurMSharpnessEarlyOut(std::size_t object) const;
-    /// Whether the whole frame has changed by more than noise. What it shows may still be far away.
-    bool SeesChange() const;
+    /// Whether what is measured, the whole frame or a face, has passed its peak.
+    bool IsPastPeak() const;
+    /// Whether it has changed by more than this. What it shows may still be far away.
+    bool SeesChange(u16 percent = noise_percent) const;
 
     /// Where the master camera's focus lies, if that is told, and else the parameters' default.
     u16 DefaultPosition() const;

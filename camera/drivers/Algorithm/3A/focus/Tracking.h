@@ -46,6 +46,8 @@ class Tracking {
     void TakeProbe();
     void NoteExtremes();
     void EndRound();
+    bool LeaveBlankFace();
+    void GiveUp();
     void LeaveProbe(ePeakTrackingAFState next);
     void Reverse();
     void BeginClimb(const Optics& optics);
@@ -76,7 +78,9 @@ class Tracking {
     Measurement now_;
     struct {
         bool followed = false, changed = false; ///< by the run, and during it
+        bool blank = false;                     ///< so the run has begun anew without it
     } face_;
+    u64 least_ = 0, most_ = 0; ///< scores since the run began
 
     Direction direction_ = up;
     s16 step_ = 3, climbStep_ = 6;

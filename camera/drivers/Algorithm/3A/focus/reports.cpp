@@ -54,10 +54,11 @@ void CAFAFE::GetMetaData(sAFMetaData& out, Host* host, bool adaptiveSearch, bool
 }
 
 void CAFAFE::GetPeakTrackingMetaData(sAFMetaData& out, Host* host) {
-    const u16 reported = tracking_.ReportedPosition();
+    const bool running = IsPeakTrackingFocusInProcess();
+    const u16 reported = running ? tracking_.ReportedPosition() : out.lensPosition;
     GetMetaDataCommon(out, host, reported, tracking_.LensTarget());
     out.done = state_.peakTracking == AF_TRACKING_DONE;
-    if (IsPeakTrackingFocusInProcess()) run_.log.NotePosition(reported);
+    if (running) run_.log.NotePosition(reported);
 }
 
 void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
@@ -70,7 +71,6 @@ void CAFAFE::GetPDAFMetaData(sAFMetaData& out, Host* host) {
 }
 
 void CAFAFE::GetManualPositionMetaData(sAFMetaData& out, Host* host) {
-    positioning_.manualTagReported = positioning_.manualTag;
     const u16 reported =
         IsFollowPositionInProcess() ? positioning_.followTargetPos : positioning_.manualTargetPos;
     GetMetaDataCommon(out, host, reported, run_.bestScanPos);

@@ -25,7 +25,10 @@ void tune_for_far_scan(MatrixFocusParameters& params, bool follows) {
 void Search::GetScanDirection(const Optics& optics, u32 probeDirection) {
     Jitter& jitter = progress_.jitter;
     jitter.lensPos = optics.lensPosition;
-    if (modes_.blurMMode) core_.SetBlurMObjectIdForAf(jitter.step <= 1);
+    if (modes_.blurMMode) {
+        core_.SetBlurMObjectIdForAf(jitter.step <= 1);
+        if (jitter.step <= 1) progress_.tap = core_.frame.blurTap;
+    }
     if (jitter.step == 0) return BeginProbe(optics, probeDirection);
 
     // Even for the first position: blur isn't measured while phase detection leads, so that the

@@ -99,15 +99,20 @@ u16 Search::MatrixPosition(const Selector& selector) {
     return is_found(byEdges) ? byEdges : position;
 }
 
-/// The face's tiles or the one window that is followed; failing that, all of the frame.
+/// The face's tiles or the one window that is followed; failing that, all of the frame. A scan ends
+/// soon behind a face's peak, so that its curve hardly falls as far there as a good quality asks.
 u16 Search::FacePosition(const Selector& selector) {
+    constexpr u16 clear_change = 10; ///< percent; in poor light, a blank face changes by less
+    const bool clear = core_.FollowedWindow() && selector.SeesChange(clear_change);
     if (modes_.afTileMode && core_.frame.FaceHasTiles()) {
         const u16 position = selector.tensorFocusLensPositionAFTiles(face_grid);
-        if (is_found(position) && run_.params.bestPosSelectMode == AF_SELECT_MEDIAN)
+        const bool decides = clear || run_.params.bestPosSelectMode == AF_SELECT_MEDIAN;
+        if (is_found(position) && decides && core_.frame.grids[face_grid].tiles != 0)
             selector.fallback.used = false;
         return selector.IsBacked(position) ? position : selector.tensorFocusLensPositionAFTiles(0);
     }
     const u16 position = selector.tensorSingleWinFocusLensPos();
+    if (is_found(position) && clear) selector.fallback.used = false;
     return selector.IsBacked(position) ? position : selector.tensorFocusLensPosition();
 }
 
@@ -117,11 +122,10 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.qualityPercentile = 75;
     params.selectPercent = 50;
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
-    const bool middle = run_.blurObjectId == BLURM_DEFAULT;
-    const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId, !middle);
-    if (middle) return followed;
-    return steadied(followed,
-                    selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT, is_found(followed)));
+    const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
+    if (run_.blurObjectId == BLURM_DEFAULT || !core_.frame.ShowsEdge(BLURM_DEFAULT))
+        return followed;
+    return steadied(followed, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No

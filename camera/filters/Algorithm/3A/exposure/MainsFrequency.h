@@ -15,9 +15,11 @@ class MainsFrequency {
     void Reset();
     void Restart() { holdOff_ = 0; }
     u32 Detected() const { return detected_; }
-    /// What another camera says. With 60 Hz it may as well have found nothing yet.
-    void Hint(u32 frequency) {
-        if (frequency == 50 * hertz) hint_ = frequency;
+    /// What another camera has found or been told. 60 Hz it may as well have assumed.
+    void Hint(const MainsFrequency& other) {
+        const bool told = other.fixed_ != 0 || other.hint_ != 0;
+        if (other.detected_ == 50 * hertz && (told || other.pAntiFlickering.IsFound()))
+            hint_ = other.detected_;
     }
     /// Answers the frequency for this frame.
     u32 Measure(const aaa::StatsView& stats, const sMetaData& meta);

@@ -56,7 +56,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
         bFirstFrame = true;
         updatesSent = meta.ae.counter;
         if (lock && !LockFollow()) HeldRestore();
-        if (const AEChannel* const other = OtherRearCamera()) mains.Hint(other->mains.Detected());
+        if (const AEChannel* const other = OtherRearCamera()) mains.Hint(other->mains);
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     const bool inBracket =

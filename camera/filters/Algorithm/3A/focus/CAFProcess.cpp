@@ -165,10 +165,13 @@ void CAFProcess::AwaitPhase(u64 since) {
 
 /// Phase detection may have rested until now, and need no search.
 void CAFProcess::FocusAfterRest() {
-    if (state.phase.requested && MicrosecondsSince(state.phase.heardAt) <= oldest_result_us)
-        AwaitPhase(now);
-    else
-        state.AskForSearch();
+    State& lead = state.Lead();
+    if (lead.phase.requested && MicrosecondsSince(lead.phase.heardAt) <= oldest_result_us) {
+        lead.request.timing = true;
+        lead.request.timingSince = now;
+    } else {
+        lead.AskForSearch();
+    }
 }
 
 void CAFProcess::TakeRoles() {
@@ -188,7 +191,8 @@ void CAFProcess::TakeRoles() {
     stream.mayBeBlurred &= master;
     if (!switches.firmwareHint)
         stream.firstFrame = false;
-    else if (previewMaster && wishes.continuous && std::exchange(state.hinting.missed, false))
+    else if (previewMaster && state.Lead().wishes.continuous &&
+             std::exchange(state.hinting.missed, false))
         FocusAfterRest();
     if (!changed || !multi.enabled) return;
     // Its old master's search won't be followed by one of its own any more. Where both search for
@@ -229,6 +233,7 @@ void CAFProcess::DetectPanning() {
     _sQuaternion attitude;
     float focalPixels;
     stream.panning = false;
+    if (!state.Searches()) stream.attitudeBeforeSearch = stream.attitude;
     if (motion == nullptr || lens == nullptr || motion->GetGravityByTs(0, &gravity, false) != 0 ||
         motion->GetQuaternionByTs(0, &attitude, false) != 0 ||
         lens->GetLenPosition(&focalPixels, meta.channel, applied.lensPosition, gravity.z) != 0)
@@ -237,16 +242,6 @@ void CAFProcess::DetectPanning() {
                                             pixels_a_frame);
     stream.turns.index = (stream.turns.index + 1) % stream.turns.length;
     stream.attitude = attitude;
-    if (!stream.panning) stream.attitudeBeforePan = attitude;
-}
-
-/// The sway of a hand counts as a pan, too, but shows the same subject.
-bool CAFProcess::HasPannedAway() const {
-    const _sQuaternion turn =
-        GVSMultiplyByInverseOfQuaternion(&stream.attitude, &stream.attitudeBeforePan);
-    // Where the host gives the hints, the firmware's isn't tuned.
-    const float limit = switches.firmwareHint ? state.hint.tuning.scanAngleLimit : 0.088f;
-    return 2 * std::acos(std::min(std::fabs(turn.w), 1.0)) > limit;
 }
 
 CSensorTuningParam* CAFProcess::Tuning() const {

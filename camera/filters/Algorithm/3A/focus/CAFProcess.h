@@ -29,7 +29,6 @@ class CAFProcess {
     void TakeRoles();
     void Abort();
     void DetectPanning();
-    bool HasPannedAway() const;
     void ReportSwitches();
     void Flash();
     void FlashStart(State& camera);

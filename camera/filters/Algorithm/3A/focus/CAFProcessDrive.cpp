@@ -101,8 +101,11 @@ void CAFProcess::Report(bool running, bool moves) {
     if (all.updateSuspended && !state.Searches()) core.SetInitialPosition(LensTarget());
 }
 
+/// While the host holds the lens, a move waits.
 void CAFProcess::DriveManual() {
-    const bool running = core.IsManualPositionInProcess(), steps = running && LensReady();
+    const bool running = core.IsManualPositionInProcess();
+    const bool waits = all.updateSuspended && core.ManualPositionIsToCome();
+    const bool steps = running && !waits && LensReady();
     if (steps) core.ProcessManualPosition(switches.filterBank);
     stream.manualRunning = running;
     core.GetManualPositionMetaData(out, host);
@@ -115,7 +118,8 @@ void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
-    const bool givesUp = steps && wishes.continuous && HasPannedAway();
+    const bool givesUp = steps && wishes.continuous &&
+                         GVSTurnOfAxis(stream.attitude, stream.attitudeBeforeSearch) > another_view;
     // The lens goes back to where it was for another scene, also if the hint is the host's.
     if (givesUp && !switches.adaptiveTracking) state.AskForSearch();
     if (steps && all.updateSuspended) stream.held = Stream::tracking;

@@ -39,9 +39,11 @@ void CAFProcess::Hint() {
         forgetPartner();
         state.ResetFocusHintParams();
     }
-    // A lens that has been focused since, or that others move, needs no search later.
-    if (state.Searches() || state.Follows() ||
-        (wishes.continuous && state.PhaseLeads() && PhaseHasMeasured()))
+    // A lens that has been focused since needs no search later, nor does one that follows unseen.
+    State& lead = state.Lead();
+    const bool ledByPhase =
+        lead.wishes.continuous && lead.PhaseLeads() && lead.pdaf.rateFactor >= 0;
+    if (lead.Searches() || ledByPhase || (state.Follows() && !meta.masterCamPreview))
         hinting.missed = false;
     if (InBracket() || BeforeBracket()) {
         hinting.pauseTime = now;
@@ -73,23 +75,21 @@ void CAFProcess::Hint() {
     hinting.refocus = AskHint();
     if (hinting.refocus) setupSearchPositions();
     // It won't ask again for what can't start now.
-    hinting.missed |= hinting.refocus && !(meta.masterCamPreview && wishes.continuous);
-    // A pan has met a search, or has begun right behind it. What the hint will see then is another
-    // subject, and it would take that for the sharp picture.
-    const bool othersTell = state.PhaseLeads() || state.request.timing || state.Follows();
-    const bool isUnseen =
-        !state.hint.watch.referenceValid && !othersTell && !wishes.focusNow.lock && HasPannedAway();
+    hinting.missed |= hinting.refocus && !(meta.masterCamPreview && lead.wishes.continuous);
     if (!meta.masterCamPreview) {
-        State& lead = state.Lead();
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();
         if (!meta.masterCam) return;
-        if (isUnseen) state.AskForSearch();
+        // The previewed camera searches behind this one, and only near its place. It may take what
+        // it finds there for the sharp picture.
+        const bool othersTell = state.PhaseLeads() || state.request.timing;
+        const bool looksElsewhere =
+            state.hint.HasTurned() && state.hint.watch.scanAngle > another_view;
+        if (looksElsewhere && !othersTell && !wishes.focusNow.lock) state.AskForSearch();
         TimeUnseenPhase();
         return;
     }
-    hinting.delay.seen |= isUnseen;
     EvaluateHint();
     TimeFocusNow();
     PassToPartner();
@@ -127,7 +127,8 @@ bool CAFProcess::AskHint() {
                        .exposureStable =
                            exposure_rests(meta) || (multi.enabled && all.masterExposureStable),
                        .now = now,
-                       .scanAngle = core.GetAfMaxScanAngle()};
+                       .scanAngle = core.GetAfMaxScanAngle(),
+                       .attitude = stream.attitude};
     u32 duration;
     core.GetAFScanTimes(&frame.scan.start, &frame.scan.end, &duration);
     return state.hint.GetFocusHint(frame);
@@ -360,7 +361,6 @@ void CAFProcess::Start() {
     stream.trigger = false;
     if (!searchStarted) return;
 
-    stream.attitudeBeforePan = stream.attitude;
     stream.direction = TrackingDirection();
     SharePhaseRegion();
     if (stream.startMode == AF_CONTINUOUS_PEAK_TRACKING)

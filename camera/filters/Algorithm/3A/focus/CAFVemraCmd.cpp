@@ -188,7 +188,8 @@ bool CmdFocusNow(State& asked, const sAFFocusNow& command) {
     return true;
 }
 
-/// A flash needs a search unless phase detection sees enough and no search is under way.
+/// A flash needs a search unless phase detection sees enough and no search is under way, or the
+/// lens is locked. It isn't while its lock still looks for focus.
 void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& params) {
     constexpr u16 enough_valid_percent = 66;
     State& paired = it.Paired();
@@ -197,8 +198,10 @@ void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& pa
                         it.pdaf.validPercent < enough_valid_percent ||
                         it.stream.oneShotFromContinuous ||
                         (it.all.flashPairing && paired.stream.oneShotFromContinuous);
+    const bool seeks =
+        it.Searches() || (it.wishes.continuous && it.request.current != it.request.completed);
     params.hint = paired.preFlashHint = it.preFlashHint =
-        unsure && !it.wishes.focusNow.lock && it.historyCount != 0;
+        unsure && (seeks || !it.wishes.focusNow.lock) && it.historyCount != 0;
 }
 
 void CmdFocusMultiCamBehaviorSet(State& it, u32 behavior) {

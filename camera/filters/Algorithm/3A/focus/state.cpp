@@ -93,7 +93,6 @@ void sCAFCameraFocusState::ChannelStart() {
     hint.motion.previous = hint.motion.gravity = all.services.gravity().value_or(_sVector3d{});
     if (const CMotionService* const motion = CMotionService::instance)
         motion->GetQuaternionByTs(0, &stream.attitude, false);
-    stream.attitudeBeforePan = stream.attitude;
 }
 
 void sCAFCameraFocusState::ContinuousSet(bool on) {

@@ -55,7 +55,7 @@ struct Stream {
 
     bool panning = false;
     _sQuaternion attitude = {1, 0, 0, 0};
-    _sQuaternion attitudeBeforePan = attitude; ///< or before a search that began amid that
+    _sQuaternion attitudeBeforeSearch = attitude;
     _sPanningRingBuffer turns = {};
 
     eAFRoiType singleRoiType = AF_ROI_UNKNOWN;
@@ -106,7 +106,7 @@ struct Slave {
 
 /// What becomes of the hint's decisions.
 struct Hinting {
-    /// While phase detection or a pan puts a search off.
+    /// While phase detection puts a search off.
     struct Delay {
         bool seen = false;
         s16 requestSum = 0;

@@ -563,6 +563,8 @@ TEST(ExposureResults, AManualExposureFitsItsFrameRate) {
         EXPECT_EQ(rig.result.vFrameSize, lines);
         EXPECT_EQ(rig.result.updateFlags, 0x5e | (rate == 0 ? AE_REQUEST_FRAME_FITS : 0));
         EXPECT_EQ(rig.result.manualExposureParam, 77u);
+        const double gain = 2 * 300 / 256.0; // the sensor's own included
+        EXPECT_NEAR(rig.result.currentEIT / gain / rig.result.exposure, 1, 0.001);
 
         sFlashAEParams held;
         rig.core.StoreAEParams(held);

@@ -217,8 +217,8 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
                 row += window;
             profile.rows[0] += frame % 2 * hand;
             const u64 before = std::exchange(time, scene.meta.timestamp);
-            if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae, 0,
-                                 u32((time - before) / 6)) != assumed)
+            if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae,
+                                 frame == 1 ? assumed : 0, u32((time - before) / 6)) != assumed)
                 return frame;
         }
         return 0;

@@ -80,6 +80,17 @@ TEST_F(Solving, NeitherSolverExceedsWhatTheHostAllows) {
                     }
 }
 
+TEST_F(Solving, ALongestTimeInWholeMicrosecondsHoldsAllItsBands) {
+    for (const u32 growingGain : {0, 1024}) {
+        limits.flickerFreq = 60 << 16;
+        limits.maxGainCapInIntegration = growingGain;
+        limits.Adopt(CONTEXT_SWITCH_CONFIG_NORMAL, sensor_limits(), nullptr);
+        limits.LimitIntegrationTime(limits.Ticks(16'666));
+        solver.ByLimits(limits.Ticks(40'000), set, 0);
+        EXPECT_NEAR(milliseconds(set.exposure), 16.667, 0.001) << growingGain;
+    }
+}
+
 TEST_F(Solving, ATableRaisesTimeAndGainInTurn) {
     const auto at = [&](double ms) {
         solver.ByTable(u64(ms * 792'000), table_short, set);

@@ -73,6 +73,8 @@ void FocusScene::UseBlurObject(eBlurMObject object) {
     std::ranges::copy(across, level.maxTilesX);
     std::ranges::copy(downward, level.maxTilesY);
     level.enable[object] = 1;
+    level.x0[object] = level.y0[object] = 100;
+    level.x1[object] = level.y1[object] = 200;
     (object == BLURM_FD    ? blur.frame.isFD
      : object == BLURM_TTF ? blur.frame.isTTF
                            : blur.frame.isDEFAULT) = 1;

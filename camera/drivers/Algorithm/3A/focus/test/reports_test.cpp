@@ -230,7 +230,8 @@ TEST(FocusReports, ATrackingRunThatIsCutOffReportsNoPositionAnyMore) {
     rig.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);
     rig.Step();
     rig.core.AbortFocus();
-    rig.core.StayAt(90);
+    rig.core.StayAt(120); // where the host sends the lens, which is under way
+    rig.out.lensPosition = 90;
     rig.core.GetPeakTrackingMetaData(rig.out, &rig.host);
     EXPECT_EQ(rig.host.reportedPosition, 90);
 }

@@ -387,19 +387,43 @@ TEST(AdaptiveSearch, TellsTheHostTheProbesScores) {
         EXPECT_EQ(rig.host.weightedHistory[step], rig.host.windowHistory[0][step]) << step;
 }
 
+/// In the dark, too, where no probe tells the direction. A blank one gives way to all else.
 TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
-    for (const u16 start : {100, 150, 200, 245})
-        for (const float face : {60.0f, 200.0f}) {
-            FocusRig rig(adaptive_modes);
-            rig.UseEarlyOut();
-            rig.scene.UseWindows(9);
-            for (auto& window : rig.scene.window)
-                window = {260 - face};
-            rig.scene.window[4] = {face};
-            rig.scene.UseFaceWindow(4);
-            rig.MoveTo(start);
-            EXPECT_NEAR(rig.Search(), face, 4) << "from " << start;
-        }
+    const struct {
+        u16 lux;
+        float depth;
+        double noise;
+    } cases[] = {{200, 1, 0}, {200, 0.4f, 0.003}, {2, 1, 0}, {2, 0.4f, 0.003}, {2, 0, 0.02}};
+    for (const bool tiles : {false, true})
+        for (const auto& it : cases)
+            for (const u16 start : {100, 150, 200, 245})
+                for (const float face : {60.0f, 200.0f}) {
+                    focus::Modes modes = adaptive_modes;
+                    modes.afTileMode = tiles;
+                    FocusRig rig(modes);
+                    rig.UseEarlyOut();
+                    rig.core.TensorModeConfigSet(
+                        {.roiQualityFloor = 4250, .roiFloorLimit = it.lux, .qualityPercentile = 75},
+                        {});
+                    FocusScene& scene = rig.scene;
+                    const Subject subject = {face, it.depth};
+                    scene.meta.ae.luxLevel = it.lux;
+                    scene.noise = it.noise;
+                    scene.UseWindows(9);
+                    scene.Place({260 - face});
+                    scene.window[4] = subject;
+                    scene.UseFaceWindow(4);
+                    if (tiles) {
+                        scene.UseGrid(0, 0, 0, 4);
+                        scene.UseGrid(focus::face_grid, 4, 4, 1);
+                        for (int row = 4; row < 8; ++row)
+                            std::fill_n(&scene.cell[row][4], 4, subject);
+                    }
+                    rig.MoveTo(start);
+                    EXPECT_NEAR(rig.Search(), it.depth != 0 ? face : 260 - face, 8)
+                        << it.lux << " lux, depth " << it.depth << ", from " << start << ' '
+                        << tiles;
+                }
 }
 
 TEST(AdaptiveSearch, UnderAFlashCountsAFaceInOneWayThoughItClipsWhereItIsSharp) {
@@ -713,13 +737,13 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
         }
 }
 
-/// Its sharpness is noise.
+/// All that it shows is noise, which passes for edges.
 void show_blank(sBlurMTileScores& tile, eBlurMObject object, std::minstd_rand& random) {
     const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
     tile.sharpnessL1[object] = 0.65f * noise();
     tile.sharpnessL2[object] = 0.53f * noise();
-    tile.blurConf[object] = 0;
-    tile.blurExtent[object] = 1;
+    tile.blurConf[object] = 0.3f + float(random() % 601) / 1000;
+    tile.blurExtent[object] = 0;
 }
 
 TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {

@@ -17,14 +17,17 @@ Path first_of(Path path, std::size_t count) {
     return path;
 }
 
-/// Subjects 25 to 100 codes away.
+/// Subjects up to 100 codes away. The lens may pass them, but not sweep its range.
 void expect_tracking(FocusRig& rig, int tolerance, int sparseness = 1) {
     const char* const wanted = std::getenv("FOCUS_STRIDE");
     const int stride = wanted != nullptr ? std::atoi(wanted) : 7 * sparseness;
     for (int start = 0; start <= 255; start += stride) {
         for (int subject = 40; subject <= 215; subject += stride) {
-            if (std::abs(subject - start) < 25 || std::abs(subject - start) > 100) continue;
-            track(rig, u16(start), {float(subject)});
+            if (std::abs(subject - start) > 100) continue;
+            for (const int position : track(rig, u16(start), {float(subject)})) {
+                ASSERT_GT(position, std::min(start, subject) - 125) << start << " to " << subject;
+                ASSERT_LT(position, std::max(start, subject) + 125) << start << " to " << subject;
+            }
             ASSERT_NEAR(rig.lens, subject, tolerance) << "from " << start;
             ASSERT_LE(rig.steps, 25) << start << " to " << subject;
         }
@@ -61,10 +64,12 @@ TEST(PeakTracking, ClimbsPastThePeakAndSettles) {
 }
 
 TEST(PeakTracking, WithTheFilterBankAndAdaptiveSteps) {
-    for (const focus::Modes modes : {bank_modes, adaptive_modes}) {
-        FocusRig rig(modes);
-        expect_tracking(rig, 1);
-    }
+    for (const focus::Modes modes : {bank_modes, adaptive_modes})
+        for (const bool face : {false, true}) {
+            FocusRig rig(modes);
+            if (face) rig.scene.UseFaceWindow(0);
+            expect_tracking(rig, 1);
+        }
 }
 
 TEST(PeakTracking, FindsWhatIsTooFarOutOfFocusToBeMeasured) {
@@ -111,6 +116,31 @@ TEST(PeakTracking, AFacesTilesDecideThoughTheMiddleShowsAnotherDepth) {
         rig.MoveTo(start);
         EXPECT_NEAR(rig.Track(), 150, 3) << start;
     }
+}
+
+/// Such as a burnt-out one, or a pattern that was taken for one. All its scores are noise.
+TEST(PeakTracking, ABlankFaceGivesWayToThePicture) {
+    const struct {
+        u16 start;
+        int subject;
+    } cases[] = {{0, 100}, {10, 200}, {30, 150}, {80, 20}, {100, 30}, {160, 230}, {200, 100}};
+    for (const focus::Modes modes : {focus::Modes{}, bank_modes, adaptive_modes})
+        for (const auto& it : cases)
+            for (int earlier = 0; earlier < 4; ++earlier) { // frames, for other noise
+                FocusRig rig(modes);
+                rig.core.TensorModeConfigSet(
+                    {.roiQualityFloor = 4250, .tensorProfile = true, .qualityPercentile = 75}, {});
+                rig.scene.UseWindows(9);
+                rig.scene.Place({float(it.subject)});
+                rig.scene.window[4].depth = 0;
+                rig.scene.UseFaceWindow(4);
+                rig.scene.noise = 0.01;
+                rig.MoveTo(it.start);
+                for (int frame = 0; frame < earlier; ++frame)
+                    rig.Step();
+                EXPECT_NEAR(rig.Track(), it.subject, 8)
+                    << modes.newStats << modes.adaptiveSearch << " from " << it.start;
+            }
 }
 
 TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {
@@ -214,18 +244,20 @@ TEST(PeakTracking, ReachesTheEndsOfTheRange) {
             }
 }
 
-/// On its way back it has seen the near thing sharpest where it turned.
+/// On its way back it has seen the near thing sharpest where it turned. At an end of the range it
+/// measures the view twice, which is no less sharp for that.
 TEST(PeakTracking, ThatHasTurnedBackFromSomethingNearEndsAtTheFarView) {
-    for (const std::size_t near : {4, 5, 7})
-        for (const float at : {102, 160}) {
-            FocusRig rig(adaptive_modes);
-            rig.scene.thin_lens = true;
-            rig.scene.UseWindows(15);
-            rig.scene.Place({8});
-            std::fill_n(rig.scene.window.begin(), near, Subject{at});
-            rig.MoveTo(8);
-            EXPECT_NEAR(rig.Track(), 8, 4) << near << " windows at " << at;
-        }
+    for (const int view : {0, 8})
+        for (const std::size_t near : {2, 3, 4, 5, 7})
+            for (const float at : {102, 160}) {
+                FocusRig rig(adaptive_modes);
+                rig.scene.thin_lens = true;
+                rig.scene.UseWindows(15);
+                rig.scene.Place({float(view)});
+                std::fill_n(rig.scene.window.begin(), near, Subject{at});
+                rig.MoveTo(u16(view));
+                EXPECT_NEAR(rig.Track(), view, 4) << near << " windows at " << at;
+            }
 }
 
 /// Where one thing has passed its peak, the other may still get sharper.

@@ -458,6 +458,41 @@ TEST_F(FocusFilter, AFlashsSearchAnswersAHintThatHasWaitedForIt) {
     });
 }
 
+TEST_F(FocusFilter, AFlashPhotographIsSharpHoweverSoonItFollowsATap) {
+    run([] {
+        constexpr unsigned amid = 4, done = 60;
+        for (const u32 limit : {0, 5000})
+            for (const unsigned frames : {0u, amid, done}) {
+                SCOPED_TRACE(testing::Message() << frames << " frames behind it, " << limit);
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                sAFFocusNowHintPreFlashFWParams asked = {};
+                keep_sharp(it, 100);
+                it.wide.scene.Place({200});
+                it.filter->FocusNow(0, {.lock = 1, .time = limit, .id = 2});
+                it.pass(frames);
+                if (frames == amid) it.now += 20 * it.frame_time, it.pass(); // a lens takes time
+                it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+                EXPECT_EQ(asked.hint, frames != done) << "a lens that is locked stays";
+                it.write(0x736, 1);
+                it.wide.meta.flash.active = 1;
+                it.wide.meta.af.flashFocusCanStart = asked.hint;
+                it.frames_until([&] { return !asked.hint || it.wide.result.flashFocusDone; });
+                EXPECT_NEAR(it.wide.lens(), 200, 2);
+                it.wide.meta.flash.active = 0;
+                it.pass(done);
+                EXPECT_NEAR(it.wide.lens(), 200, 2);
+                EXPECT_EQ(it.wide.host().focusNowRequest, 2u);
+
+                it.filter->FocusNow(0, {.lock = 1, .time = 5000, .id = 3});
+                it.filter->ManualPositionSet(0, 5, 77, true);
+                it.finish();
+                it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+                EXPECT_EQ(asked.hint, 0) << "it is where the host wants it";
+            }
+    });
+}
+
 TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -640,29 +675,132 @@ TEST_F(FocusFilter, AStreamWhoseLensHasNoCalibrationBeginsWithoutASearch) {
 
 /// It meets the search for the last subject, or begins before the hint knows that.
 TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
+    struct {
+        double pace;
+        int frames, change; ///< when the new subject comes into view
+        float subject;
+    } const pans[] = {{0.005, 40, 20, 60}, {-0.035, 20, 2, 160}};
+    run([&] {
+        for (const auto [pace, frames, change, subject] : pans)
+            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+                for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << int(mode) << ", " << steps << " steps, " << frames);
+                    const auto station = std::make_unique<AFStation>();
+                    AFStation& it = *station;
+                    const auto place = [&](float there) {
+                        it.wide.scene.Place({there}), it.tele.scene.Place({there});
+                    };
+                    Hand hand(it);
+                    keep_pair_sharp(it);
+                    for (const std::size_t camera : {0, 1})
+                        it.filter->ContinuousFocusEnable(camera, true, mode);
+                    place(200);
+                    ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+                    it.pass(steps);
+                    hand.pace = pace;
+                    for (int frame = 0; frame < 150; ++frame) {
+                        if (frame == change) place(subject);
+                        hand.frames_to_start(frame < frames, 1);
+                    }
+                    EXPECT_NEAR(it.wide.lens(), subject, 2);
+                    EXPECT_NEAR(it.tele.lens(), subject, 2);
+                }
+    });
+}
+
+/// The first search begins at one view and ends at the other, and the second finds the same place.
+TEST_F(FocusFilter, WhoLooksBackDuringTheNextSearchHasASharpPicture) {
+    run([] {
+        for (const unsigned steps : {2, 5, 8, 11, 14, 17, 20, 23}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            it.wide.scene.Place({60});
+            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
+            it.pass(2);
+            const auto turn_to = [&](float subject, double pace) {
+                hand.pace = pace;
+                it.wide.scene.Place({subject});
+                for (int frame = 0; frame < 10; ++frame)
+                    hand.frames_to_start(true, 1);
+            };
+            turn_to(160, 0.035);
+            EXPECT_NEAR(it.finish(), 160, 2);
+            ASSERT_NE(hand.frames_to_start(false, 60), 0u);
+            it.pass(steps);
+            turn_to(60, -0.035);
+            for (int frame = 0; frame < 150; ++frame)
+                hand.frames_to_start(false, 1);
+            EXPECT_NEAR(it.wide.lens(), 60, 2) << steps;
+        }
+    });
+}
+
+/// The wide camera leads, and the tele camera searches only near its place.
+TEST_F(FocusFilter, APanAmidALeadersSearchLeavesNoPreviewedFollowerBlurred) {
     run([] {
         for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-            for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
+            for (const unsigned steps : {2, 5, 8, 11, 16}) {
                 SCOPED_TRACE(testing::Message() << int(mode) << ", " << steps << " steps");
                 const auto station = std::make_unique<AFStation>();
                 AFStation& it = *station;
-                const auto place = [&](float subject) {
-                    it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
-                };
                 Hand hand(it);
-                keep_pair_sharp(it);
+                keep_sharp(it, 100);
+                make_pair(it, {});
+                std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
                 for (const std::size_t camera : {0, 1})
                     it.filter->ContinuousFocusEnable(camera, true, mode);
-                place(200);
-                ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-                it.pass(steps);
-                hand.pace = 0.005; // 9 degrees a second
-                for (int frame = 0; frame < 150; ++frame) {
-                    if (frame == 20) place(60);
-                    hand.frames_to_start(frame < 40, 1);
-                }
+                const auto look = [&](float subject, int frames, bool pans) {
+                    it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
+                    for (; frames > 0; --frames) {
+                        const int there = 1000 + 2 * it.wide.lens();
+                        it.tele.meta.focusSync = {
+                            77, 0, {there, there + 48, there - 48}, 1510, 1000};
+                        hand.frames_to_start(pans, 1);
+                    }
+                };
+                look(100, 100, false);
+                for (int frame = 0; frame < 40 && !it.wide.busy(); ++frame)
+                    look(200, 1, false);
+                ASSERT_TRUE(it.wide.busy());
+                look(200, int(steps), false);
+                hand.pace = 0.035;
+                look(200, 2, true);
+                look(60, 10, true);
+                look(60, 130, false);
                 EXPECT_NEAR(it.wide.lens(), 60, 2);
                 EXPECT_NEAR(it.tele.lens(), 60, 2);
+            }
+    });
+}
+
+/// Gravity tells of each nod, though the camera always comes back.
+TEST_F(FocusFilter, AHandThatNodsKeepsNoLeaderSearchingForAPreviewedFollower) {
+    run([] {
+        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+            for (const int swing : {8, 12, 20}) { // a search takes a dozen frames here
+                const auto station = std::make_unique<AFStation>();
+                AFStation& it = *station;
+                Hand hand(it);
+                keep_sharp(it, 100);
+                make_pair(it, {});
+                std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+                for (const std::size_t camera : {0, 1})
+                    it.filter->ContinuousFocusEnable(camera, true, mode);
+                it.wide.scene.Place({200}), it.tele.scene.Place({200});
+                int searches = 0;
+                for (int frame = 0; frame < 400; ++frame) {
+                    const int there = 1000 + 2 * it.wide.lens();
+                    it.tele.meta.focusSync = {77, 0, {there, there + 48, there - 48}, 1510, 1000};
+                    const bool wasBusy = it.wide.busy();
+                    hand.pace = (frame / swing % 2 != 0 ? 0.135 : -0.135) / swing;
+                    hand.frames_to_start(true, 1);
+                    it.down = {float(std::sin(hand.angle)), 0, -float(std::cos(hand.angle))};
+                    searches += !wasBusy && it.wide.busy();
+                }
+                EXPECT_LE(searches, 3) << int(mode) << ", " << swing;
             }
     });
 }
@@ -691,22 +829,33 @@ TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
     });
 }
 
-/// Half the angle that counts as another view ends no run, whoever gives the hints.
-TEST_F(FocusFilter, AWalkingHandDoesntKeepPeakTrackingFromItsSubjectWhereTheHostGivesTheHints) {
+/// It turns by 5 to 8 degrees to and fro, and always sees the same subject.
+TEST_F(FocusFilter, AWalkingHandKeepsNoLensSearchingWhoeverGivesTheHints) {
     run([] {
-        for (int phase = 0; phase < 40; phase += 4) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            Hand hand(it);
-            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
-            it.wide.scene.Place({200});
-            it.filter->FocusHint(0);
-            for (int frame = phase; frame < 150; ++frame) {
-                hand.pace = frame / 20 % 2 != 0 ? 0.0045 : -0.0045;
-                hand.frames_to_start(true, 1);
-            }
-            EXPECT_NEAR(it.wide.lens(), 200, 2) << phase;
-        }
+        for (const bool byHost : {true, false})
+            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
+                for (const int swing : {20, 30})
+                    for (int phase = 0; phase < 2 * swing; phase += 4) {
+                        SCOPED_TRACE(testing::Message()
+                                     << (byHost ? "the host's, " : "") << int(mode) << ", " << swing
+                                     << ", " << phase);
+                        const auto station = std::make_unique<AFStation>();
+                        AFStation& it = *station;
+                        Hand hand(it);
+                        if (!byHost) keep_sharp(it, 100);
+                        it.filter->ContinuousFocusEnable(0, true, mode);
+                        it.wide.scene.Place({200});
+                        if (byHost) it.filter->FocusHint(0);
+                        int searches = 0;
+                        for (int frame = phase; frame < 300; ++frame) {
+                            const bool wasBusy = it.wide.busy();
+                            hand.pace = frame / swing % 2 != 0 ? 0.0045 : -0.0045;
+                            hand.frames_to_start(true, 1);
+                            searches += !wasBusy && it.wide.busy();
+                        }
+                        EXPECT_LE(searches, byHost ? 1 : 2);
+                        EXPECT_NEAR(it.wide.lens(), 200, 2);
+                    }
     });
 }
 
@@ -1429,6 +1578,26 @@ TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
     });
 }
 
+TEST_F(FocusFilter, ALensPositionThatMeetsAHeldLensIsReachedBehindThat) {
+    run([] {
+        for (const unsigned before : {0, 1, 2}) { // then it has been sent
+            SCOPED_TRACE(before);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            it.pass();
+            it.filter->ManualPositionSet(0, 0x1234, 77, true);
+            it.pass(before);
+            it.filter->UpdateSuspend(0, true);
+            it.pass(5);
+            EXPECT_EQ(it.wide.result.focusTargetIndex == 0x1234, before != 0);
+            EXPECT_EQ(it.wide.busy(), before == 0);
+            it.filter->UpdateResume(0, true);
+            EXPECT_EQ(it.finish(), 77);
+            EXPECT_EQ(it.wide.result.focusTargetIndex, 0x1234u);
+        }
+    });
+}
+
 TEST_F(FocusFilter, AFlashUnderAHeldLensDoesntMoveItAfterwards) {
     with_station([](AFStation& it) {
         it.filter->ManualPositionSet(0, 5, 200, true);
@@ -1464,23 +1633,60 @@ TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
 
 TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
     run([] {
-        for (const bool moved : {false, true})
-            for (const float subject : {100, 200}) {
-                SCOPED_TRACE(testing::Message() << moved << ", " << subject);
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                keep_sharp(it, 100);
-                moved ? it.filter->ManualPositionSet(0, 5, 102, true) : it.filter->OneShot(0, true);
-                it.finish();
-                it.pass(20);
-                it.wide.scene.Place({subject});
-                it.pass(60);
-                it.wide.path.clear();
-                it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
-                it.pass(60);
-                EXPECT_NEAR(it.wide.lens(), subject, 2);
-                EXPECT_EQ(it.wide.path.empty(), subject == 100);
+        enum Previewed { leader, follower, obedient }; // who never had continuous focus of its own
+        for (const Previewed previewed : {leader, follower, obedient})
+            for (const bool moved : {false, true})
+                for (const float subject : {100, 200}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << previewed << ", " << moved << ", " << subject);
+                    const auto station = std::make_unique<AFStation>();
+                    AFStation& it = *station;
+                    const auto place = [&](float there) {
+                        it.wide.scene.Place({there}), it.tele.scene.Place({there});
+                    };
+                    keep_sharp(it, 100);
+                    if (previewed != leader) {
+                        make_pair(it, {int(subject), int(subject) + 20, int(subject) - 20});
+                        it.filter->ContinuousFocusEnable(1, previewed == follower,
+                                                         AF_CONTINUOUS_ONE_SHOT);
+                        std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+                        place(100);
+                        it.pass(60);
+                    }
+                    moved ? it.filter->ManualPositionSet(0, 5, 102, true)
+                          : it.filter->OneShot(0, true);
+                    it.finish();
+                    it.pass(previewed == leader ? 20 : 60);
+                    place(subject);
+                    it.pass(60);
+                    it.wide.path.clear();
+                    it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+                    it.pass(60);
+                    EXPECT_NEAR(it.wide.lens(), subject, 2);
+                    EXPECT_EQ(it.wide.path.empty(), subject == 100);
+                }
+    });
+}
+
+/// The camera turns to the side amid the search, or before its result is known.
+TEST_F(FocusFilter, WhoTurnsAwayRightBehindATapHasASharpPictureOnceContinuousFocusIsOnAgain) {
+    run([] {
+        for (const unsigned frames : {2, 8, 14, 20}) {
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            Hand hand(it);
+            keep_sharp(it, 100);
+            it.filter->OneShot(0, true);
+            it.pass(frames);
+            hand.pace = 0.005;
+            for (int frame = 0; frame < 60; ++frame) {
+                if (frame == 15) it.wide.scene.Place({200});
+                hand.frames_to_start(frame < 30, 1);
             }
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+            it.pass(60);
+            EXPECT_NEAR(it.wide.lens(), 200, 2) << frames;
+        }
     });
 }
 
@@ -2252,6 +2458,7 @@ struct View {
     std::size_t windows;
     aaa::test::Subject subject, behind = {};
     enum { nothing, face, either, pan, zoom } special = nothing; ///< either may be sharp
+    u16 lux = 3000;
 };
 constexpr View views[] = {
     {"near", 15, {235}},
@@ -2261,6 +2468,7 @@ constexpr View views[] = {
     {"a landscape behind a flower", 14, {2}, {120}},
     {"a person before a plain wall", 4, {110}, {0, 0}},
     {"a face before a view", 0, {60}, {8}, View::face},
+    {"a face by candlelight", 0, {120, 0.5f}, {8}, View::face, 2},
     {"a thing before a view", 6, {200}, {20}, View::either},
     {"a large thing before a view", 9, {140}, {2}, View::either},
     {"a pan", 15, {160}, {}, View::pan},
@@ -2281,6 +2489,7 @@ void show(aaa::test::FocusScene& scene, const View& view) {
     scene.Place(view.behind);
     std::fill_n(scene.window.begin(), view.windows, view.subject);
     scene.noise = 0.003;
+    scene.meta.ae.luxLevel = view.lux;
     if (view.special != View::face) return;
     scene.UseWindows(16);
     scene.UseFaceWindow(15);

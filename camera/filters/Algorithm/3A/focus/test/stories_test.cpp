@@ -137,7 +137,6 @@ struct Player : AFStation {
         filter->ManualPositionSet(lead, 5, to, true);
         ordered = lensPosition;
         place = to;
-        heldAfter = held;
     }
     void Restart(std::size_t ch) {
         if (!streams[1] || hostHints) return; // it would have to set its positions again
@@ -172,7 +171,6 @@ struct Player : AFStation {
     void Hold(bool on) {
         on ? filter->UpdateSuspend(0, true) : filter->UpdateResume(0, true);
         held = on;
-        heldAfter |= on;
         lockIsKnown &= !on;
     }
     void Flash() {
@@ -206,7 +204,7 @@ struct Player : AFStation {
             Expect(IsSharp(lead), "it is sharp in the end");
             if (streams[1]) Expect(IsSharp(1 - lead), "the follower is sharp in the end");
         }
-        if (ordered == lensPosition && !heldAfter)
+        if (ordered == lensPosition)
             Expect(Lead().lens() == place, "the lens is where it was sent");
         if (locked && ordered == none) {
             const u16 before = Lead().lens();
@@ -265,7 +263,6 @@ struct Player : AFStation {
     bool wideMeasures = false; ///< for both
     bool sparse = false;       ///< a camera that follows sends few frames
     bool hostHints = false;
-    bool heldAfter = false; ///< and may have lost that
 };
 
 constexpr Range some = {0, 12, Range::whole}, depth = {0, 3, Range::whole};
