@@ -177,7 +177,8 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
     if (!post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB",
               {buffer, meta, stats.pipe.outputs.bytes[0] != 0 ? host : nullptr, shading}))
         job.d.masterSwitched |= tellsOfSwitch;
-    post(SIDE_AF, CALGOCONTROL_OUTPUT_AF_STAT0, "AF", {buffer, meta, host, shading});
+    if (!post(SIDE_AF, CALGOCONTROL_OUTPUT_AF_STAT0, "AF", {buffer, meta, host, shading}))
+        job.d.flashFocusUntold |= job.meta.af.flashFocusCanStart != 0;
     post(SIDE_LSC, CALGOCONTROL_OUTPUT_LSC, "LSC (fullstats off)!", {buffer, meta, nullptr});
     if (job.d.channel <= TELE_CAM_CH && job.meta.syncTag.chInSync == 2)
         Post(job.d, CALGOCONTROL_OUTPUT_FOD, {buffer, meta}, job.extra());

@@ -113,7 +113,10 @@ void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
         if (meta.masterCamPreview)
             outputs |= wanted(Slot::tone_curve, SIDE_RGB_HIST | SIDE_RGB_HIST_TO_HOST);
         if (d.bInSync && !meta.masterCam) outputs &= ~SIDE_AWB;
-        // One frame alone tells focus that it may begin under a flash, which waits for it.
+        // One frame alone tells focus that it may begin under a flash, which waits for it. If that
+        // one is lost, as when the host lends no buffers, the next tells it.
+        if (std::exchange(d.flashFocusUntold, false) && meta.strobeActive)
+            frame.meta.af.flashFocusCanStart = 1;
         if (meta.af.flashFocusCanStart) outputs |= SIDE_AF;
     }
     if (d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 2)) outputs = SIDE_RGB_HIST;
@@ -292,7 +295,10 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
 void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
     constexpr int ticks_for_delivery = 30;
     const Processed job = extra_of<Processed>(*entry);
-    const bool from_memory = is_from_memory(metadata_of(*entry));
+    const sMetaData& meta = metadata_of(*entry);
+    const bool from_memory = is_from_memory(meta);
+    if (!done && job.sideOutputs & SIDE_AF && makes_picture(job))
+        d.flashFocusUntold |= meta.af.flashFocusCanStart != 0;
     BuffRefFree(entry);
     ReturnIspClientReq(d, job.reqId);
     if (job.kind == FRAME_KIND_STILL)

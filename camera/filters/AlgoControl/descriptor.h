@@ -193,6 +193,7 @@ struct Stream {
     sBTRect previewFOVInRaw = {};
     float fovRatio = 1; ///< how much of its partner's view a rear camera sees
     bool masterSwitched = false;
+    bool flashFocusUntold = false; ///< the frame that was to tell focus is lost
     /// What its last frame was found to be like, for the blocks of its slaves.
     struct {
         u32 aeStable = 0, sceneBrightness = 0, targetBrightness = 0;

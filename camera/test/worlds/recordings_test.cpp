@@ -356,7 +356,7 @@ struct AnyRecording : testing::Test {
 
 TEST_F(AnyRecording, IsSteadyAndWhole) { judge(wide, {}, 30, {"rate 29.97, walk 1.5 2, wait 2"}); }
 TEST_F(AnyRecording, IsSteadyAndWholeAtTheHighestRate) {
-    judge(wide, 3, 120, {"silence 0.1, wait 0.1"});
+    judge(wide, 3, 120, {"silence 0.1, wait 0.1", "rest 0.1696, flash, busy 0.372"});
 }
 TEST_F(AnyRecording, InFullDetailIsSteadyAndWhole) {
     judge(wide, 4, 60, {"zoom 2, walk 1 1, wait 1"});

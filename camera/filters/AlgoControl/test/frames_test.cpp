@@ -1157,6 +1157,34 @@ TEST_F(AlgoFrames, FocusHearsThatItMayBeginUnderAFlashThoughItIsNotItsTurn) {
     });
 }
 
+TEST_F(AlgoFrames, FocusHearsThatItMayBeginUnderAFlashThoughThatFrameIsDropped) {
+    with_channel([&](AlgoChannel& channel) {
+        const sMetaData* newest = nullptr;
+        const auto under_flash = [&](bool flash, bool mayBegin) {
+            return [=, &newest](sMetaData& it) {
+                it.strobeActive = flash;
+                it.af.flashFocusCanStart = mayBegin;
+                newest = &it;
+            };
+        };
+        for (const bool goesOn : {true, false}) {
+            channel.Process();
+            std::vector<HeldBuffer> taken;
+            while (HeldBuffer buffer = channel.Lent(FLOWBASE_BUFFER_POOL_YUV0).Take())
+                taken.push_back(std::move(buffer));
+            channel.Send(under_flash(true, true));
+            EXPECT_THAT(channel.Receive(), IsEmpty());
+            taken.clear();
+            std::vector<int> told;
+            for (const bool flash : {goesOn, true, true}) {
+                channel.Process(under_flash(flash, false));
+                told.push_back(newest->af.flashFocusCanStart);
+            }
+            EXPECT_THAT(told, ElementsAre(goesOn, 0, 0));
+        }
+    });
+}
+
 TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.TFEnable(0, true);
