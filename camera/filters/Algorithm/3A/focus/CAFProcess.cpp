@@ -335,7 +335,10 @@ void CAFProcess::FlashStart(State& camera) {
     if (!applied.flashFocusCanStart || camera.historyCount == 0) return;
     camera.ContinuousSet(false);
     camera.stream.settingsChanged = camera.stream.trigger = camera.request.timing = false;
-    camera.stream.oneShotAsked = false; // this is the search that was asked for
+    // This is the search that was asked for. Another behind it, without light, would lose
+    // the place.
+    camera.stream.oneShotAsked = camera.request.pending = false;
+    camera.request.searched = true;
     camera.EndSlaveSearch();
     camera.core.SingleAF(true);
     camera.hinting.flashStarted = true;

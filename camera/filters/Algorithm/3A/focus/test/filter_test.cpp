@@ -458,6 +458,46 @@ TEST_F(FocusFilter, AFlashsSearchAnswersAHintThatHasWaitedForIt) {
     });
 }
 
+TEST_F(FocusFilter, AFlashsSearchAnswersAFocusNowThatHasWaitedForIt) {
+    struct {
+        const char* name;
+        sAFFocusNow order;
+        bool pixels; ///< phase detection still looks, and yields to the flash's search
+    } const requests[] = {
+        {"no lock", {.id = 2}, false},
+        {"a lock", {.lock = 1, .id = 2}, false},
+        {"a lock by focus pixels",
+         {.focusPixelsEnable = 1, .lock = 1, .time = 5000, .id = 2},
+         true},
+    };
+    run([&] {
+        for (const auto& request : requests) {
+            SCOPED_TRACE(request.name);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            keep_sharp(it, 100);
+            it.write(0x736, 1);
+            it.filter->FocusNow(0, request.order);
+            if (request.pixels) it.wide.expect_phase(Status::PENDING);
+            it.pass(3);
+            it.wide.scene.Place({200});
+            it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
+            it.pass(2);
+            if (request.pixels) {
+                it.wide.expect_phase(Status::NO_DATA).forcedTrigger = 1;
+                it.pass(2);
+                it.wide.phase->forcedTrigger = 0;
+            }
+            ASSERT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
+            it.wide.meta.flash.active = 0;
+            it.wide.scene.Place({200, 0}); // it is dark again
+            it.pass(60);
+            EXPECT_NEAR(it.wide.lens(), 200, 2);
+            EXPECT_EQ(it.wide.host().focusNowRequest, 2u);
+        }
+    });
+}
+
 TEST_F(FocusFilter, AFlashPhotographIsSharpHoweverSoonItFollowsATap) {
     run([] {
         constexpr unsigned amid = 4, done = 60;
@@ -490,6 +530,31 @@ TEST_F(FocusFilter, AFlashPhotographIsSharpHoweverSoonItFollowsATap) {
                 it.filter->FocusNowHintPreFlashFWGet(0, &asked);
                 EXPECT_EQ(asked.hint, 0) << "it is where the host wants it";
             }
+    });
+}
+
+TEST_F(FocusFilter, AFlashOfBothCamerasSearchesWhileEitherLockStillLooksForFocus) {
+    with_station([](AFStation& it) {
+        const auto searches = [&](bool both) {
+            sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = both};
+            it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+            return asked.hint != 0;
+        };
+        keep_pair_sharp(it);
+        it.filter->FocusNow(0, {.lock = 1, .id = 2});
+        it.pass(4);
+        it.both = false; // the other lens takes longer
+        ASSERT_NE(it.finish(), -1);
+        EXPECT_TRUE(searches(true) && !searches(false));
+        it.both = true;
+        it.pass(60);
+        EXPECT_FALSE(searches(true));
+
+        it.filter->ChannelStop(1);
+        it.both = false;
+        it.filter->FocusNow(0, {.lock = 1, .id = 3});
+        it.pass(60);
+        EXPECT_FALSE(searches(true)) << "a camera that has stopped looks for nothing";
     });
 }
 
