@@ -73,6 +73,11 @@ void Calibrator::seed(const VQCalibration& calibration) {
     fMachine.postEvent(*this, seeded);
 }
 
+void Calibrator::expectMagnitude(float magnitude) {
+    fMagnitude = magnitude;
+    fIsMagnitudeKnown = true;
+}
+
 void Calibrator::forget(std::uint64_t now) {
     fNow = now;
     fIsMild = false;
@@ -181,7 +186,7 @@ bool Calibrator::refutes(const VQCalibration& calibration) const {
 bool Calibrator::isFromElsewhere(const VQCalibration& calibration) const {
     constexpr float least_error = 0.15f; // buildings bend the field by less
     const float error = std::fabs(calibration.radius() / fMagnitude - 1);
-    return !isMounted() && fMagnitude > 0 && error >= least_error &&
+    return !isMounted() && fIsMagnitudeKnown && fMagnitude > 0 && error >= least_error &&
            fFit.magnitudeError < error / 2;
 }
 
@@ -270,9 +275,9 @@ void Calibrator::recall() {
     constexpr std::size_t least_samples = 8;
     // The selector has none until fits have been compared.
     const VQCalibration& present = fSelector.hasEstimate() ? fSelector.current().fit : fPublished;
-    if (fSamples.size() < least_samples || !fFormer.hasEstimate() ||
-        !isTruer(fFormer.current().fit, present))
-        return;
+    if (fSamples.size() < least_samples || !fFormer.hasEstimate()) return;
+    const VQCalibration& former = fFormer.current().fit;
+    if (isFromElsewhere(former) || !isTruer(former, present)) return;
     std::swap(fSelector, fFormer);
     fMachine.postEvent(*this, repeat);
 }

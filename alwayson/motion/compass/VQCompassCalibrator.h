@@ -22,8 +22,8 @@ class VQCompassCalibrator {
     /// Taken only while there is no calibration.
     void seed(const VQCalibration& calibration);
     void forget(std::uint64_t now);
-
-    float fMagnitude = 48; ///< the field that is expected here, in microtesla
+    /// The host knows the field's strength here, in microtesla.
+    void expectMagnitude(float magnitude);
 
   private:
     enum State : std::uint8_t { none, planar, selected, first };
@@ -87,6 +87,9 @@ class VQCompassCalibrator {
         float residual = 4;
         std::size_t samples = 16;
     } fDemands;
+
+    float fMagnitude = 48; ///< a usual one, until the host tells
+    bool fIsMagnitudeKnown = false;
 
     // What an event is about.
     std::uint64_t fNow = 0;

@@ -348,12 +348,24 @@ TEST_F(MotionCompass, WhereTheHostNamesAnotherStrengthTheRadiusFollows) {
     for (const bool seeded : {false, true}) {
         calibrator.forget(time);
         time += 5'000'000;
-        calibrator.fMagnitude = 42;
+        calibrator.expectMagnitude(42);
         seeded ? seed(iron) : sweep(iron, 42);
-        calibrator.fMagnitude = 60;
+        calibrator.expectMagnitude(60);
         sweep(iron, 60, seeded ? 0.25f : 1.4f);
         EXPECT_NEAR(records.back().calibration.radius(), 60, 2) << seeded;
+        // A centre that is a little off makes their lengths differ, but the old radius is wrong.
+        sweep(iron + VQVector{3, 0, 0}, 60);
+        sweep(iron, 60, 0.25f, 15);
+        EXPECT_NEAR(records.back().calibration.radius(), 60, 2) << seeded;
     }
+}
+
+TEST_F(MotionCompass, AHostThatNamesNoStrengthKeepsItsCalibrationWhereTheFieldIsUnusual) {
+    const VQVector iron{100, -20, 30};
+    constexpr float scale = 1.f / 58;
+    calibrator.seed({.confidence = 0.9f, .scale = {scale, scale, scale}, .shift = iron * -scale});
+    sweep(iron, 51, 0.25f);
+    EXPECT_EQ(records.size(), 1u);
 }
 
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
