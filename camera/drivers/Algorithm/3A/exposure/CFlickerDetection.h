@@ -26,7 +26,11 @@ class CFlickerDetection final : public CObject {
                       int consecutiveFrameThreshold);
 
     int Info() const override;
-    /// Whether the answer is more than a guess.
+    /// The last answer.
+    std::uint32_t Frequency() const {
+        return m_eAntiFlickerMode == CAE_ANTI_FLICKER_50HZ ? 50 : 60;
+    }
+    /// Whether that is more than a guess.
     bool IsFound() const { return m_bFound; }
     /// Makes room for so many rows, and starts anew.
     void Init(int statSize);
@@ -57,9 +61,6 @@ class CFlickerDetection final : public CObject {
     /// How far the score is from 1, with 12 fraction bits; each flickering frame halves that.
     static constexpr std::uint32_t fullDoubt = 9 << 12, leastDoubt = 82;
 
-    std::uint32_t Frequency() const {
-        return m_eAntiFlickerMode == CAE_ANTI_FLICKER_50HZ ? 50 : 60;
-    }
     std::uint32_t OtherFrequency() const { return 110 - Frequency(); }
     void StartAnew();
     /// How far such mains' lamps are on after that time, as an angle.

@@ -15,11 +15,15 @@ class MainsFrequency {
     void Reset();
     void Restart() { holdOff_ = 0; }
     u32 Detected() const { return detected_; }
-    /// What another camera has found or been told. 60 Hz it may as well have assumed.
+    /// What another camera has found or been told, but not what it guesses. Where 60 Hz are fixed,
+    /// the light may as well be steady.
     void Hint(const MainsFrequency& other) {
-        const bool told = other.fixed_ != 0 || other.hint_ != 0;
-        if (other.detected_ == 50 * hertz && (told || other.pAntiFlickering.IsFound()))
-            hint_ = other.detected_;
+        if (other.fixed_ != 0)
+            hint_ = other.fixed_ == 50 * hertz ? other.fixed_ : hint_;
+        else if (other.hint_ != 0)
+            hint_ = other.hint_;
+        else if (other.pAntiFlickering.IsFound())
+            hint_ = other.pAntiFlickering.Frequency() * hertz;
     }
     /// Answers the frequency for this frame.
     u32 Measure(const aaa::StatsView& stats, const sMetaData& meta);
