@@ -175,6 +175,7 @@ void Day::drive(double seconds, double bend, std::uint64_t seed) {
     chip::drive(world, now() + 1, seconds, chip::Carried::mounted, seed);
     world.turn(bends_at, 5, down(for_good) * -1, bend);
     drives_until_ = now() + seconds + 1;
+    if (is_explained("end of a climb", now())) happens("drive amid a climb", seconds + 1);
     moves(seconds + 1, true);
     happens("drive", seconds + 1);
 }
