@@ -297,7 +297,9 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry, bool done) {
     const Processed job = extra_of<Processed>(*entry);
     const sMetaData& meta = metadata_of(*entry);
     const bool from_memory = is_from_memory(meta);
-    if (!done && job.sideOutputs & SIDE_AF && makes_picture(job))
+    // Statistics that are taken on the fly have told focus, whatever becomes of their frame.
+    if (!done && meta.format.path == STREAMING_MODE_SIF_DMA && job.sideOutputs & SIDE_AF &&
+        makes_picture(job))
         d.flashFocusUntold |= meta.af.flashFocusCanStart != 0;
     BuffRefFree(entry);
     ReturnIspClientReq(d, job.reqId);

@@ -1158,16 +1158,26 @@ TEST_F(AlgoFrames, FocusHearsThatItMayBeginUnderAFlashThoughItIsNotItsTurn) {
 }
 
 TEST_F(AlgoFrames, FocusHearsThatItMayBeginUnderAFlashThoughThatFrameIsDropped) {
+    constexpr struct {
+        eStreamingMode way;
+        bool goesOn; ///< the flash
+        int again;
+    } losses[] = {
+        {STREAMING_MODE_SIF_DMA, true, 1},
+        {STREAMING_MODE_SIF_DMA, false, 0},
+        {STREAMING_MODE_DMA, true, 0}, // its statistics have told focus
+    };
     with_channel([&](AlgoChannel& channel) {
         const sMetaData* newest = nullptr;
-        const auto under_flash = [&](bool flash, bool mayBegin) {
-            return [=, &newest](sMetaData& it) {
-                it.strobeActive = flash;
-                it.af.flashFocusCanStart = mayBegin;
-                newest = &it;
+        for (const auto& loss : losses) {
+            const auto under_flash = [&](bool flash, bool mayBegin) {
+                return [=, &newest, way = loss.way](sMetaData& it) {
+                    it.format.path = way;
+                    it.strobeActive = flash;
+                    it.af.flashFocusCanStart = mayBegin;
+                    newest = &it;
+                };
             };
-        };
-        for (const bool goesOn : {true, false}) {
             channel.Process();
             std::vector<HeldBuffer> taken;
             while (HeldBuffer buffer = channel.Lent(FLOWBASE_BUFFER_POOL_YUV0).Take())
@@ -1176,11 +1186,11 @@ TEST_F(AlgoFrames, FocusHearsThatItMayBeginUnderAFlashThoughThatFrameIsDropped) 
             EXPECT_THAT(channel.Receive(), IsEmpty());
             taken.clear();
             std::vector<int> told;
-            for (const bool flash : {goesOn, true, true}) {
+            for (const bool flash : {loss.goesOn, true, true}) {
                 channel.Process(under_flash(flash, false));
                 told.push_back(newest->af.flashFocusCanStart);
             }
-            EXPECT_THAT(told, ElementsAre(goesOn, 0, 0));
+            EXPECT_THAT(told, ElementsAre(loss.again, 0, 0)) << &loss - losses;
         }
     });
 }
