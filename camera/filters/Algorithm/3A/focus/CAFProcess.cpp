@@ -179,7 +179,7 @@ void CAFProcess::TakeRoles() {
     // Frames of another camera that streams beside that one would end it too early.
     const State& flashes = *all.state[all.hold.camera];
     const State& lead = flashes.stream.wasMaster ? flashes : flashes.Paired();
-    const bool counts = &state == &lead || Rests(lead);
+    const bool counts = &state == &lead || lead.Rests();
     if (u8& left = all.hold.frames; counts && left != 0) left = Flashes() ? 1 : left - 1;
     if (std::exchange(all.hold.requested, false)) all.hold.frames = Hold::longest_wait;
 
@@ -319,14 +319,8 @@ void CAFProcess::Flash() {
     if (!multi.HelpsSlave()) return;
     if (multi.behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY)
         multi.flashOneShot = true;
-    else if (const State& partner = state.Paired(); partner.started && !Rests(partner))
+    else if (const State& partner = state.Paired(); partner.started && !partner.Rests())
         FlashStart(state.Paired());
-}
-
-/// A search would wait for its next frames, and run when nobody needs it any more.
-bool CAFProcess::Rests(const State& camera) const {
-    constexpr u32 longest_gap_us = 2'000'000; // one that follows may send only each 24th frame
-    return MicrosecondsSince(camera.stream.seen) > longest_gap_us;
 }
 
 void CAFProcess::FlashStart(State& camera) {

@@ -32,7 +32,6 @@ class CAFProcess {
     void ReportSwitches();
     void Flash();
     void FlashStart(State& camera);
-    bool Rests(const State& camera) const;
     void Bracket();
     bool TakesBracket() const;
     bool LensRestsForBracket() const;

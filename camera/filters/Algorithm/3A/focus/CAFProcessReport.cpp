@@ -61,7 +61,7 @@ void CAFProcess::CompleteFlash() {
         bool any = false, waits = false;
         all.EachStarted([&](const State& it) {
             any = any || it.stream.flashFocusDone;
-            waits = waits || (it.stream.bInFlash && !it.stream.flashFocusDone && !Rests(it));
+            waits = waits || (it.stream.bInFlash && !it.stream.flashFocusDone && !it.Rests());
         });
         if (!any || waits) return;
         all.flashPairing = false;
@@ -74,7 +74,7 @@ void CAFProcess::CompleteFlash() {
         finish(state);
         const State& partner = state.Paired();
         const bool partnerSearches =
-            partner.stream.bInFlash && partner.core.IsOneShotFocusInProcess() && !Rests(partner);
+            partner.stream.bInFlash && partner.core.IsOneShotFocusInProcess() && !partner.Rests();
         // The previewed camera answers, or the last to search: another may be previewed by then.
         if (several && !meta.masterCamPreview && partnerSearches) return;
     }

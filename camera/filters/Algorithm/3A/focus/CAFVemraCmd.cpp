@@ -203,7 +203,7 @@ void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& pa
         const bool open = camera.request.current != camera.request.completed;
         return camera.started && (camera.Searches() || (camera.wishes.continuous && open));
     };
-    const bool seeks = looks(it) || (it.all.flashPairing && looks(paired));
+    const bool seeks = looks(it) || (it.all.flashPairing && !paired.Rests() && looks(paired));
     params.hint = paired.preFlashHint = it.preFlashHint =
         unsure && (seeks || !it.wishes.focusNow.lock) && it.historyCount != 0;
 }

@@ -95,6 +95,12 @@ void sCAFCameraFocusState::ChannelStart() {
         motion->GetQuaternionByTs(0, &stream.attitude, false);
 }
 
+bool sCAFCameraFocusState::Rests() const {
+    constexpr aaa::u32 longest_gap_us = 2'000'000; // one that follows may send only each 24th frame
+    const aaa::u64 gap = all.services.time_code() - stream.seen;
+    return all.services.microseconds(std::min<aaa::u64>(gap, ~aaa::u32{})) > longest_gap_us;
+}
+
 void sCAFCameraFocusState::ContinuousSet(bool on) {
     wishes.continuous = on;
     // Or a search, of its own or of a slave's, would switch it on again.

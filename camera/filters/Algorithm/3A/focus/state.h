@@ -210,6 +210,8 @@ struct sCAFCameraFocusState {
     bool Searches() const {
         return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
     }
+    /// A search would wait for its next frames, and run when nobody needs it any more.
+    bool Rests() const;
     bool PhaseLeads() const { return phase.active && pdaf.status != PDAF::Status::NO_DATA; }
     /// It searches only where its master has found focus: continuous focus starts nothing here.
     bool Follows() const {

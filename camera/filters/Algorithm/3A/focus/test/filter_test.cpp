@@ -550,11 +550,14 @@ TEST_F(FocusFilter, AFlashOfBothCamerasSearchesWhileEitherLockStillLooksForFocus
         it.pass(60);
         EXPECT_FALSE(searches(true));
 
-        it.filter->ChannelStop(1);
         it.both = false;
         it.filter->FocusNow(0, {.lock = 1, .id = 3});
+        it.pass(70);
+        EXPECT_FALSE(searches(true)) << "a camera that rests looks for nothing";
+        it.filter->ChannelStop(1);
+        it.filter->FocusNow(0, {.lock = 1, .id = 4});
         it.pass(60);
-        EXPECT_FALSE(searches(true)) << "a camera that has stopped looks for nothing";
+        EXPECT_FALSE(searches(true)) << "nor does one that has stopped";
     });
 }
 
