@@ -84,9 +84,8 @@ void CAFProcess::Hint() {
         // The previewed camera searches behind this one, and only near its place. It may take what
         // it finds there for the sharp picture.
         const bool othersTell = state.PhaseLeads() || state.request.timing;
-        const bool looksElsewhere =
-            state.hint.HasTurned() && state.hint.watch.scanAngle > another_view;
-        if (looksElsewhere && !othersTell && !wishes.focusNow.lock) state.AskForSearch();
+        if (state.hint.HasTurnedAway() && !othersTell && !wishes.focusNow.lock)
+            state.AskForSearch();
         TimeUnseenPhase();
         return;
     }

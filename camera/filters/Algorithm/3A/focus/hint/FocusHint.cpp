@@ -103,6 +103,7 @@ void FocusHint::Pause() {
     watch = {.referenceValid = watch.referenceValid,
              .hasBlurBands = watch.hasBlurBands,
              .scanAngle = watch.scanAngle,
+             .turn = watch.turn,
              .lock = {}};
 }
 
@@ -202,7 +203,8 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     watch.referenceValid = true;
     const Scene seen = Scene::of(frame);
     const Scene searched = std::exchange(searched_, {}).value_or(seen);
-    watch.scanAngle = std::max(frame.scanAngle, TurnSince(searched, frame));
+    watch.turn = TurnSince(searched, frame);
+    watch.scanAngle = std::max(frame.scanAngle, watch.turn);
     const bool hasChanged = std::exchange(hasSceneChanged_, false) || !searched.IsLike(seen);
     // A hand may come during one search and go during the next. More often, and the lens would hunt
     // for as long as a lamp flickers.

@@ -75,6 +75,7 @@ class FocusHint {
         u32 blurCount = 0;  ///< frames in a row whose blur is known
         u32 scoreStableCount = 0, lumaStableCount = 0;
         float scanAngle = 0; ///< by which the camera has turned since the last search began
+        float turn = 0;      ///< of that, what a hand that sways hasn't turned back
         Interval lock;
     };
     /// Reasons to search sooner; they last until a search is due.
@@ -95,6 +96,11 @@ class FocusHint {
     /// Since the last search began, and what that has found may not be what is seen now.
     bool HasTurned() const {
         return watch.referenceValid && watch.scanAngle > tuning.scanAngleLimit && !IsAccepted();
+    }
+    /// Likewise, and not just by a hand that sways.
+    bool HasTurnedAway() const {
+        return HasTurned() &&
+               (watch.turn > tuning.scanAngleLimit || watch.scanAngle > another_view);
     }
     /// A turn during the last search, or a face that it has missed, has been told, and counts no
     /// more: there may never be another search.

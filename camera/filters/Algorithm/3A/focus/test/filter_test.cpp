@@ -810,37 +810,39 @@ TEST_F(FocusFilter, WhoLooksBackDuringTheNextSearchHasASharpPicture) {
 TEST_F(FocusFilter, APanAmidALeadersSearchLeavesNoPreviewedFollowerBlurred) {
     run([] {
         for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-            for (const unsigned steps : {2, 5, 8, 11, 16}) {
-                SCOPED_TRACE(testing::Message() << int(mode) << ", " << steps << " steps");
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                Hand hand(it);
-                keep_sharp(it, 100);
-                make_pair(it, {});
-                std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
-                for (const std::size_t camera : {0, 1})
-                    it.filter->ContinuousFocusEnable(camera, true, mode);
-                const auto look = [&](float subject, int frames, bool pans) {
-                    it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
-                    for (; frames > 0; --frames) {
-                        const int there = 1000 + 2 * it.wide.lens();
-                        it.tele.meta.focusSync = {
-                            77, 0, {there, there + 48, there - 48}, 1510, 1000};
-                        hand.frames_to_start(pans, 1);
-                    }
-                };
-                look(100, 100, false);
-                for (int frame = 0; frame < 40 && !it.wide.busy(); ++frame)
-                    look(200, 1, false);
-                ASSERT_TRUE(it.wide.busy());
-                look(200, int(steps), false);
-                hand.pace = 0.035;
-                look(200, 2, true);
-                look(60, 10, true);
-                look(60, 130, false);
-                EXPECT_NEAR(it.wide.lens(), 60, 2);
-                EXPECT_NEAR(it.tele.lens(), 60, 2);
-            }
+            for (const double pace : {0.035, 0.01}) // by 24 or 7 degrees
+                for (const unsigned steps : {2, 5, 8, 11, 16}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << int(mode) << ", " << steps << " steps, " << pace);
+                    const auto station = std::make_unique<AFStation>();
+                    AFStation& it = *station;
+                    Hand hand(it);
+                    keep_sharp(it, 100);
+                    make_pair(it, {});
+                    std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+                    for (const std::size_t camera : {0, 1})
+                        it.filter->ContinuousFocusEnable(camera, true, mode);
+                    const auto look = [&](float subject, int frames, bool pans) {
+                        it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
+                        for (; frames > 0; --frames) {
+                            const int there = 1000 + 2 * it.wide.lens();
+                            it.tele.meta.focusSync = {
+                                77, 0, {there, there + 48, there - 48}, 1510, 1000};
+                            hand.frames_to_start(pans, 1);
+                        }
+                    };
+                    look(100, 100, false);
+                    for (int frame = 0; frame < 40 && !it.wide.busy(); ++frame)
+                        look(200, 1, false);
+                    ASSERT_TRUE(it.wide.busy());
+                    look(200, int(steps), false);
+                    hand.pace = pace;
+                    look(200, 2, true);
+                    look(60, 10, true);
+                    look(60, 130, false);
+                    EXPECT_NEAR(it.wide.lens(), 60, 2);
+                    EXPECT_NEAR(it.tele.lens(), 60, 2);
+                }
     });
 }
 
