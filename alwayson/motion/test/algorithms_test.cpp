@@ -342,22 +342,22 @@ TEST_F(MotionCompass, ACalibrationComesBackBeforeSeveralHaveBeenCompared) {
     }
 }
 
-/// The centre is right at both places, and so tells nothing.
 TEST_F(MotionCompass, WhereTheHostNamesAnotherStrengthTheRadiusFollows) {
     const VQVector iron{100, -20, 30};
-    for (const bool seeded : {false, true}) {
-        calibrator.forget(time);
-        time += 5'000'000;
-        calibrator.expectMagnitude(42);
-        seeded ? seed(iron) : sweep(iron, 42);
-        calibrator.expectMagnitude(60);
-        sweep(iron, 60, seeded ? 0.25f : 1.4f);
-        EXPECT_NEAR(records.back().calibration.radius(), 60, 2) << seeded;
-        // A centre that is a little off makes their lengths differ, but the old radius is wrong.
-        sweep(iron + VQVector{3, 0, 0}, 60);
-        sweep(iron, 60, 0.25f, 15);
-        EXPECT_NEAR(records.back().calibration.radius(), 60, 2) << seeded;
-    }
+    for (const bool seeded : {false, true})
+        // The right centre tells nothing. By one that is off, the old calibration seems truer.
+        for (const float off : {0.f, 5.f}) {
+            SCOPED_TRACE(testing::Message() << seeded << ", " << off);
+            calibrator.forget(time);
+            time += 5'000'000;
+            calibrator.expectMagnitude(42);
+            seeded ? seed(iron) : sweep(iron, 42);
+            calibrator.expectMagnitude(60);
+            sweep(iron + VQVector{off, 0, 0}, 60, seeded ? 0.25f : 1.4f);
+            EXPECT_NEAR(records.back().calibration.radius(), 60, 2);
+            sweep(iron, 60, 0.25f, 15);
+            EXPECT_NEAR(records.back().calibration.radius(), 60, 2);
+        }
 }
 
 TEST_F(MotionCompass, AHostThatNamesNoStrengthKeepsItsCalibrationWhereTheFieldIsUnusual) {
