@@ -1,7 +1,8 @@
 #pragma once
 // Peak tracking: focus without a whole scan. A run probes next to the lens for the side on which
 // the score rises, climbs that hill until it is past the peak, predicts the peak, and settles on it
-// in shrinking steps. A run that finds no hill goes back to where the last activity has ended.
+// in shrinking steps. A run that finds no hill goes back to where the last activity has ended,
+// unless it has followed a blank face: then it begins anew by the whole picture.
 
 #include "camera/drivers/Algorithm/3A/focus/Core.h"
 
