@@ -48,7 +48,8 @@ void Day::sleep(bool records) {
     comes("a raise"); // it has been dismissed
     judge("sleep is refused", !hub.sleep(), 0);
     recording_.reset();
-    if (records) recording_ = latest_["accel"];
+    // Right behind waking none has come that the record could follow.
+    if (records && latest_["accel"].time > happened_["waking"]) recording_ = latest_["accel"];
 }
 
 void Day::wake() {
