@@ -181,7 +181,10 @@ Channel::Result Channel::process(const FrameInfo& frame, std::uint32_t mode,
     const Rect maximum = shiftMap ? frame.crop : frame.afe.maximum.intersected(frame.crop);
     const Rect clip = shiftMap ? maximum : frame.afe.processing.intersected(maximum);
     if (clip.isEmpty()) return skip(frame, EMPTY);
-    if (suspended_) return skip(frame, SUSPENDED);
+    if (suspended_) {
+        if (frame.flashState == FlashState::PREFLASH && frame.searches()) controller.yielded();
+        return skip(frame, SUSPENDED);
+    }
     if (frame.active == 0 || !enabled_) {
         holdLens(frame);
         return skip(frame, enabled_ ? BYPASSED : DISABLED);

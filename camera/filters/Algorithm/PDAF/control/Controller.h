@@ -14,6 +14,10 @@ class Controller {
     /// Times are in milliseconds.
     void focusNow(std::uint64_t time, const PDAFCommandFocusNow& command);
 
+    /// To a flash's search, amid which phase detection rests. A lock would ask for another behind
+    /// it, without light.
+    void yielded() { lock_.didYieldToFallback = true; }
+
     /// `newRequest`: the first frame after a request. `cells` and `profiles` are the scene's two
     /// results, `tiles` how many the frame has measured.
     Output run(const FocusTuning& tuning, bool newRequest, Intent intent,

@@ -56,6 +56,20 @@ TEST_F(FocusRequests, ALockInTheDarkEndsToo) {
     EXPECT_TRUE(it.stop());
 }
 
+TEST_F(FocusRequests, AFlashsSearchAnswersALockInTheDark) {
+    PhaseFinder it(system);
+    it.show_card(far);
+    ASSERT_TRUE(set_up() && begin(it) && it.comes_to(far, 60));
+    system.board.scene().light.lux = 0.01f;
+    ASSERT_TRUE(it.pass(15));
+    it.show_card(near);
+    ASSERT_TRUE(it.focus({.focusPixelsEnable = 1, .lock = 1, .time = 5000, .id = 9}) &&
+                it.tell<CISP_CMD_CH_AE_STROBE_PARAM_SET>({.delay = 40, .maxLoad = 0x10000}));
+    EXPECT_TRUE(it.comes_to(near, 60) && it.pass(30));
+    EXPECT_FALSE(it.busy()) << "it searches once more, in the dark";
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(FocusRequests, ALockWithoutFocusPixelsHoldsUntilTheNextRequest) {
     PhaseFinder it(system);
     it.show_card(far);

@@ -462,7 +462,7 @@ TEST_F(FocusFilter, AFlashsSearchAnswersAFocusNowThatHasWaitedForIt) {
     struct {
         const char* name;
         sAFFocusNow order;
-        bool pixels; ///< phase detection still looks, and yields to the flash's search
+        bool pixels; ///< phase detection still looks, and rests amid the flash
     } const requests[] = {
         {"no lock", {.id = 2}, false},
         {"a lock", {.lock = 1, .id = 2}, false},
@@ -482,15 +482,11 @@ TEST_F(FocusFilter, AFlashsSearchAnswersAFocusNowThatHasWaitedForIt) {
             it.pass(3);
             it.wide.scene.Place({200});
             it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
-            it.pass(2);
-            if (request.pixels) {
-                it.wide.expect_phase(Status::NO_DATA).forcedTrigger = 1;
-                it.pass(2);
-                it.wide.phase->forcedTrigger = 0;
-            }
+            if (request.pixels) it.wide.expect_phase(Status::NONE);
             ASSERT_NE(it.frames_until([&] { return it.wide.result.flashFocusDone != 0; }), 0u);
             it.wide.meta.flash.active = 0;
             it.wide.scene.Place({200, 0}); // it is dark again
+            if (request.pixels) it.wide.expect_phase(Status::NO_DATA);
             it.pass(60);
             EXPECT_NEAR(it.wide.lens(), 200, 2);
             EXPECT_EQ(it.wide.host().focusNowRequest, 2u);

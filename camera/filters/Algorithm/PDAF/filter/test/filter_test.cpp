@@ -213,6 +213,26 @@ TEST_F(Filter, RestsWhileAFlashPrepares) {
     });
 }
 
+TEST_F(Filter, ALockInTheDarkAsksForNoSearchBehindThatOfAFlash) {
+    run([&] {
+        wide->start();
+        EXPECT_TRUE(wide->pass(4));
+        measure = [](float) { return TileResult{}; };
+        for (const bool searches : {false, true}) {
+            filter->focusNow(0, {.focusPixelsEnable = 1, .lock = 1, .time = 60000});
+            wide->meta.flash.exposurePhase = 2;
+            wide->meta.af.lensMode = searches ? AF_ACTIVITY_ONE_SHOT : AF_ACTIVITY_NONE;
+            EXPECT_TRUE(wide->pass(4));
+            wide->meta.flash.exposurePhase = 1;
+            wide->meta.af.lensMode = AF_ACTIVITY_NONE;
+            bool asks = false;
+            for (int frame = 0; frame < 20; ++frame)
+                asks |= wide->pass() && wide->result.forcedTrigger;
+            EXPECT_EQ(asks, !searches);
+        }
+    });
+}
+
 TEST_F(Filter, ACameraThatLosesTheLeadAmidAFlashForgetsItsScene) {
     run([&] {
         filter->setMultiCamBehavior(PDAFMultiCamBehavior::MASTER_ONLY);
