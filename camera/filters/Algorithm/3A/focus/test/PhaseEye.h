@@ -23,6 +23,10 @@ class PhaseEye {
     void Hint() { isNew_ = true; }
     /// `works`: not while another camera leads this lens.
     void See(AFCamera& camera, bool works, std::optional<float> target, u64 ms) {
+        if (camera.meta.flash.active) { // it rests
+            works = false;
+            if (camera.meta.af.lensMode == AF_ACTIVITY_ONE_SHOT) controller_.yielded();
+        }
         if (works) Measure(camera.meta, target, ms);
         CPDAFResult& it = camera.expect_phase(works ? output_.status : PDAF::Status::NONE);
         it.rateFactor = works ? output_.rateFactor : -1;
@@ -53,9 +57,6 @@ class PhaseEye {
         frame.method = af.lensMode == AF_ACTIVITY_ONE_SHOT ? CBAF_ONESHOT
                        : moves                             ? CBAF_PEAKTRACKING
                                                            : PDAF::FocusMethod::PDAF;
-        if (meta.flash.active) frame.flashState = PDAF::FlashState::PREFLASH;
-        canStart_ = meta.flash.active && (canStart_ || af.flashFocusCanStart);
-        frame.flashFocusCanStart = canStart_;
         PDAF::SceneDefocus scene = {.roiType = PDAF::RoiType::DEFAULT, .total = 128};
         if (target) {
             scene.totalValid = 120;
@@ -70,7 +71,7 @@ class PhaseEye {
     PDAF::Controller controller_;
     PDAF::Output output_;
     sAFFocusNow request_;
-    bool isNew_ = false, canStart_ = false;
+    bool isNew_ = false;
 };
 
 } // namespace af::test

@@ -65,8 +65,8 @@ struct Player : AFStation {
             const int place = 1000 + 2 * Predicted(ch);
             it.meta.focusSync = {77, 0, {place, place + 48, place - 48}, 1510, 1000};
             it.scene.Place({Sharp(ch)});
-            eyes[ch].See(it, it.meta.masterCam || flash > lit,
-                         sees ? std::optional(Sharp(ch)) : std::nullopt, Ms());
+            eyes[ch].See(it, it.meta.masterCam, sees ? std::optional(Sharp(ch)) : std::nullopt,
+                         Ms());
             Expect(it.frame(), "a result comes");
             flashAnswers += it.result.flashFocusDone;
         }
