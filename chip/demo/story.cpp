@@ -56,8 +56,11 @@ class Story {
         return chip_.bind() && recorder_.start() && await_light() && keep("settled");
     }
 
-    /// The hand shakes by half a degree about one axis, and less and slower about the other.
+    /// The hand shakes by half a degree about one axis, and less and slower about the other. It
+    /// also holds the device askew: an edge along the sensor's columns would meet all their focus
+    /// pixels in the same place, and a fraction of a pixel would decide where they send the lens.
     void hold_in_hand() {
+        scene_.roll = static_cast<float>(2 * degree);
         chip_.hub.world.add([start = chip_.seconds()](double time) {
             constexpr double swell = 0.3, tau = 360 * degree;
             const double part = degree * ease(time, start, swell);
@@ -68,7 +71,9 @@ class Story {
 
     bool move_subject() {
         std::printf("\nThe board comes from 2 m to 30 cm, and focus goes straight there\n");
-        constexpr unsigned patience = 3; // frames: the fifth that shows the board there is sharp
+        // A step of the lens takes three frames, and a small one may just have begun. So the sixth
+        // frame that shows the board there is sharp, whatever the timing.
+        constexpr unsigned patience = 4; // frames
         scene_.surfaces = board_at(-0.06f, -0.03f, near);
         return keep("blurred") && pass(patience) && keep("sharp");
     }
