@@ -48,6 +48,8 @@ bool has_contrast(Curve<T> curve, u16 percent) {
     return (highest - lowest) * 100 > highest * percent;
 }
 
+constexpr u16 dull_percent = 20; ///< at most, of a dull place's scores during a scan
+
 /// What a place's best curve says.
 template <typename Quality>
 struct Verdict {
@@ -55,6 +57,7 @@ struct Verdict {
     u16 peak = 0;
     u8 place = 0, series = 0;
     bool varies = false; ///< by more than noise
+    bool clear = false;  ///< varies by more than a dull place
 };
 
 /// The filters from which a place may choose.
@@ -124,6 +127,7 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
     }
     best.peak = PeakPredictGauss(curve_of(best.series), it.scan.positions);
     best.varies = has_contrast(curve_of(best.series), noise_percent);
+    best.clear = has_contrast(curve_of(best.series), dull_percent);
     if (reject_ends && best.varies && peaks_at_far_end(it, curve_of(best.series)))
         best.peak = far_end;
 
@@ -210,6 +214,12 @@ class Peaks {
     std::size_t count_ = 0;
 };
 
+/// What gets blurred where most of the picture improves has its peak somewhere behind the start.
+template <typename T>
+bool lies_behind(const Selector& it, const Verdict<T>& verdict) {
+    return it.improves && verdict.peak == it.scan.positions.front();
+}
+
 /// The percentile of these places' peaks; they are the ones that took part.
 template <typename T>
 u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts, u16 percent) {
@@ -218,18 +228,31 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
     for (const Verdict<T>& verdict : verdicts)
         *listed++ = places.number[verdict.place];
 
-    // What gets blurred where most of the picture improves has its peak somewhere behind the start.
     // A blank wall has its highest score anywhere.
-    const u16 start = it.scan.positions.front();
     for (const bool varies : {true, false}) {
         Peaks<T, max_places> seen, behind;
         for (const Verdict<T>& verdict : verdicts)
             if (verdict.varies == varies)
-                (it.improves && verdict.peak == start ? behind : seen).add(verdict.peak);
+                (lies_behind(it, verdict) ? behind : seen).add(verdict.peak);
         for (auto* const peaks : {&seen, &behind})
             if (const u16 position = peaks->percentile(percent); position != 0) return position;
     }
     return 0;
+}
+
+/// A scan ends soon behind a near subject, whose curves have hardly fallen by then: what is behind
+/// it has better ones. It gives way if more than half of the places are sharp much nearer.
+u16 or_nearer(const Selector& it, const Places& places, std::span<const Verdict<u64>> verdicts,
+              u16 position) {
+    constexpr int much = 20;
+    PerPlace<Verdict<u64>> nearer;
+    std::size_t count = 0;
+    for (const Verdict<u64>& verdict : verdicts)
+        if (verdict.clear && verdict.peak > position + much && !lies_behind(it, verdict))
+            nearer[count++] = verdict;
+    if (count * 2 <= verdicts.size()) return position;
+    it.selection.windowID = places.number[nearer[0].place];
+    return poll(it, places, std::span(nearer.data(), count), 50);
 }
 
 /// Windows and tiles alike. `curve_of` takes a filter and a place.
@@ -260,8 +283,9 @@ u16 tensor_position(const Selector& it, const Places& which, std::size_t filters
     if (it.fallback.used) return end_selection(it, poll(it, which, verdicts, params.selectPercent));
     const eAFTensorBestPosSelectMode mode = params.bestPosSelectMode;
     if (mode != AF_SELECT_PERCENTILE && mode != AF_SELECT_MEDIAN) good = 1;
-    return end_selection(it, poll(it, which, verdicts.first(good),
-                                  mode == AF_SELECT_MEDIAN ? 50 : params.selectPercent));
+    const u16 position =
+        poll(it, which, verdicts.first(good), mode == AF_SELECT_MEDIAN ? 50 : params.selectPercent);
+    return end_selection(it, or_nearer(it, which, verdicts, position));
 }
 
 u16 single_window_position(const Selector& it, MatrixFocusDebug::Kind kind, Choice choice) {
