@@ -185,8 +185,10 @@ bool Search::IsLast() const {
 bool Search::SeemsPastPeak(bool earlyOut) {
     constexpr int fewest_positions = 6; // for curves whose steps or measures are less even
     const bool even = !modes_.adaptiveSearch && !modes_.blurMMode;
-    const bool passed = earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode &&
-                                     run_.steps.trail.peakPassed && SelectorSoFar().SeesChange());
+    const u16 noise = core_.FollowedWindow() ? face_noise_percent : noise_percent;
+    const bool passed =
+        earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode && run_.steps.trail.peakPassed &&
+                     SelectorSoFar().SeesChange(noise));
     return passed && !modes_.plintorMode && (even || progress_.index + 1 >= fewest_positions);
 }
 

@@ -75,7 +75,8 @@ struct Fallback {
     bool used = false; ///< no qualified window backs the last result
 };
 
-constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
+constexpr u16 noise_percent = 3;       ///< at most, of a blank place's scores during a scan
+constexpr u16 face_noise_percent = 10; ///< in poor light, of a single window's
 
 /// A view of what the selectors need, made for one call. Positions of 0 mean: no peak.
 struct Selector {

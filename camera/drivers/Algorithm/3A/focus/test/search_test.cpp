@@ -455,6 +455,22 @@ TEST(AdaptiveSearch, AFollowedFaceDecidesByItself) {
                 }
 }
 
+/// Else the scan is over before the face has changed enough to be believed.
+TEST(AdaptiveSearch, InTheDarkAFaceOfLittleContrastHasTimeToShowItself) {
+    for (const float face : {35, 40, 50}) {
+        FocusRig rig(adaptive_modes);
+        rig.UseEarlyOut();
+        rig.core.TensorModeConfigSet({.roiQualityFloor = 4250, .qualityPercentile = 75}, {});
+        rig.scene.thin_lens = true;
+        rig.scene.meta.ae.luxLevel = 2;
+        rig.scene.UseWindows(15);
+        rig.scene.Place({5});
+        rig.scene.window[4] = {face, 0.15f};
+        rig.scene.UseFaceWindow(4);
+        EXPECT_NEAR(rig.Search(), face, 8);
+    }
+}
+
 TEST(AdaptiveSearch, UnderAFlashCountsAFaceInOneWayThoughItClipsWhereItIsSharp) {
     for (const u16 start : {100, 240}) {
         FocusRig rig(adaptive_modes);
