@@ -214,12 +214,6 @@ class Peaks {
     std::size_t count_ = 0;
 };
 
-/// What gets blurred where most of the picture improves has its peak somewhere behind the start.
-template <typename T>
-bool lies_behind(const Selector& it, const Verdict<T>& verdict) {
-    return it.improves && verdict.peak == it.scan.positions.front();
-}
-
 /// The percentile of these places' peaks; they are the ones that took part.
 template <typename T>
 u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts, u16 percent) {
@@ -228,12 +222,14 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
     for (const Verdict<T>& verdict : verdicts)
         *listed++ = places.number[verdict.place];
 
+    // What gets blurred where most of the picture improves has its peak somewhere behind the start.
     // A blank wall has its highest score anywhere.
+    const u16 start = it.scan.positions.front();
     for (const bool varies : {true, false}) {
         Peaks<T, max_places> seen, behind;
         for (const Verdict<T>& verdict : verdicts)
             if (verdict.varies == varies)
-                (lies_behind(it, verdict) ? behind : seen).add(verdict.peak);
+                (it.improves && verdict.peak == start ? behind : seen).add(verdict.peak);
         for (auto* const peaks : {&seen, &behind})
             if (const u16 position = peaks->percentile(percent); position != 0) return position;
     }
@@ -241,14 +237,19 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
 }
 
 /// A scan ends soon behind a near subject, whose curves have hardly fallen by then: what is behind
-/// it has better ones. It gives way if more than half of the places are sharp much nearer.
+/// it has better ones. It gives way if more than half of the places are sharp much nearer. What is
+/// sharpest where the scan begins or can't go on may be blurred even there.
 u16 or_nearer(const Selector& it, const Places& places, std::span<const Verdict<u64>> verdicts,
               u16 position) {
     constexpr int much = 20;
+    const Positions positions = it.scan.positions;
+    const u16 start = positions.front();
+    const u16 end = it.adaptive ? last_code : std::ranges::max(positions);
     PerPlace<Verdict<u64>> nearer;
     std::size_t count = 0;
     for (const Verdict<u64>& verdict : verdicts)
-        if (verdict.clear && verdict.peak > position + much && !lies_behind(it, verdict))
+        if (verdict.clear && verdict.peak > position + much && verdict.peak != start &&
+            verdict.peak != end)
             nearer[count++] = verdict;
     if (count * 2 <= verdicts.size()) return position;
     it.selection.windowID = places.number[nearer[0].place];

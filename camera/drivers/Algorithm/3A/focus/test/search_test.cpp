@@ -288,7 +288,8 @@ TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
     }
 }
 
-/// The scan ends soon behind it, so that the background has the better curves.
+/// The scan ends soon behind it, so that the background has the better curves. But what is too near
+/// for the lens would leave nothing sharp.
 TEST(AdaptiveSearch, WhatFillsMostOfThePictureDecidesBeforeABackground) {
     u8 list[26];
     for (std::size_t i = 0; i < std::size(list); ++i)
@@ -296,8 +297,9 @@ TEST(AdaptiveSearch, WhatFillsMostOfThePictureDecidesBeforeABackground) {
     const struct {
         u16 lux;
         std::size_t windows; // of fifteen
-        float near, far;
-    } cases[] = {{100, 11, 100, 15}, {2, 11, 100, 15}, {2, 8, 60, 5}};
+        float near, far, sharp;
+    } cases[] = {
+        {100, 11, 100, 15, 100}, {2, 11, 100, 15, 100}, {2, 8, 60, 5, 60}, {2, 11, 300, 15, 15}};
     for (const focus::Modes modes : {adaptive_modes, bank_modes})
         for (const auto& it : cases) {
             FocusRig rig(modes);
@@ -311,9 +313,9 @@ TEST(AdaptiveSearch, WhatFillsMostOfThePictureDecidesBeforeABackground) {
             rig.scene.UseWindows(15);
             rig.scene.Place({it.far});
             std::fill_n(rig.scene.window.begin(), it.windows, Subject{it.near});
-            EXPECT_NEAR(rig.Search(), it.near, 8)
+            EXPECT_NEAR(rig.Search(), it.sharp, 8)
                 << modes.adaptiveSearch << ' ' << it.lux << " lux, " << it.windows;
-            EXPECT_LT(rig.core.MatrixModeWindowIDGet(), int(it.windows));
+            EXPECT_EQ(rig.core.MatrixModeWindowIDGet() < int(it.windows), it.sharp == it.near);
         }
 }
 
