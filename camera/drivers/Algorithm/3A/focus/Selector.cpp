@@ -39,13 +39,12 @@ struct Extremes {
             highest = std::max(highest, curve[i]);
         }
     }
+    bool differ_by(u16 percent) const { return (highest - lowest) * 100 > highest * percent; }
 };
 
 template <typename T>
 bool has_contrast(Curve<T> curve, u16 percent) {
-    if (curve.size() < 2) return false;
-    const auto [lowest, highest] = Extremes(curve);
-    return (highest - lowest) * 100 > highest * percent;
+    return curve.size() >= 2 && Extremes(curve).differ_by(percent);
 }
 
 constexpr u16 dull_percent = 20; ///< at most, of a dull place's scores during a scan
@@ -126,8 +125,9 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
         best.series = u8(series);
     }
     best.peak = PeakPredictGauss(curve_of(best.series), it.scan.positions);
-    best.varies = has_contrast(curve_of(best.series), noise_percent);
-    best.clear = has_contrast(curve_of(best.series), dull_percent);
+    const Extremes extremes(curve_of(best.series));
+    best.varies = extremes.differ_by(noise_percent);
+    best.clear = extremes.differ_by(dull_percent);
     if (reject_ends && best.varies && peaks_at_far_end(it, curve_of(best.series)))
         best.peak = far_end;
 
