@@ -163,10 +163,12 @@ void CAFProcess::AwaitPhase(u64 since) {
     state.request.timingSince = since;
 }
 
-/// Phase detection may have rested until now, and need no search.
+/// Phase detection may have rested until now, and need no search. Before the lens's first move, the
+/// host may just have switched it on.
 void CAFProcess::FocusAfterRest() {
     State& lead = state.Lead();
-    if (lead.phase.requested && MicrosecondsSince(lead.phase.heardAt) <= oldest_result_us) {
+    const bool heard = MicrosecondsSince(lead.phase.heardAt) <= oldest_result_us;
+    if (lead.phase.requested && (heard || lead.stream.counter == 0)) {
         lead.request.timing = true;
         lead.request.timingSince = now;
     } else {
@@ -189,6 +191,8 @@ void CAFProcess::TakeRoles() {
     stream.wasPreviewMaster = previewMaster;
     if (takesLead) stream.ledFrom = applied.lensPosition;
     stream.mayBeBlurred &= master;
+    // A lens that follows catches up with its master's, which needs no search for that.
+    if (stream.firstFrame && state.Lead().stream.counter != 0) state.hinting.missed = false;
     if (!switches.firmwareHint)
         stream.firstFrame = false;
     else if (previewMaster && state.Lead().wishes.continuous &&

@@ -84,6 +84,8 @@ void sCAFCameraFocusState::ChannelStart() {
     renew(pdaf);
     renew(hint);
     hinting = {};
+    // The lens was parked, and the hint would take what it shows there for the sharp picture.
+    hinting.missed = true;
     plan = {};
     const aaa::focus::Weights weights = core.GetWindowWeight(); // the host's, as its windows are
     core.Reset();

@@ -113,7 +113,9 @@ struct Hinting {
         u32 frames = 0;
     } delay;
     bool refocus = false;
-    bool missed = false; ///< a search was due without a preview, or without continuous focus
+    /// A search is due with the preview and continuous focus: one was without them, or none has led
+    /// the lens since the stream began.
+    bool missed = false;
     bool toPass = false, received = false; ///< a search of the partner's, one and two frames old
     bool flashStarted = false, flashSetUp = false;
     bool narrowToPhase = false;

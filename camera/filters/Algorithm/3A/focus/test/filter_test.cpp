@@ -239,6 +239,49 @@ TEST_F(FocusFilter, ALockEndsWithItsStream) {
     });
 }
 
+/// Where it begins, the lens is parked, and what is in front of it never changes.
+TEST_F(FocusFilter, ContinuousFocusFindsItsSubjectInEachStream) {
+    run([] {
+        enum Switched { earlier, soon, later, asked }; // on; only the last order names a search
+        for (const Switched switched : {earlier, soon, later, asked})
+            for (const Status phase : {Status::NONE, Status::NO_DATA, Status::TRACKING})
+                for (const bool video : {false, true}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << switched << ", " << int(phase) << ", " << video);
+                    const auto station = std::make_unique<AFStation>();
+                    AFStation& it = *station;
+                    const sAFFocusNow now = {.intent = video ? AF_INTENT_VIDEO : AF_INTENT_PHOTO,
+                                             .id = 2};
+                    if (switched == earlier) {
+                        keep_sharp(it, 100);
+                        it.filter->FocusNow(0, now);
+                        it.pass(100);
+                        it.filter->ChannelStop(0);
+                        it.filter->ChannelStart(0);
+                        it.wide.meta.af = {};
+                        it.wide.meta.af.apsSensitivity = 0.5f;
+                        it.wide.path.clear();
+                    } else {
+                        it.wide.scene.Place({100});
+                        it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+                        it.pass(switched == soon ? 1 : 60);
+                        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+                        if (switched == asked) it.filter->FocusNow(0, now);
+                    }
+                    it.pass(3);
+                    if (phase != Status::NONE) it.wide.expect_phase(phase, 100);
+                    const bool sweeps =
+                        it.frames_until([&] { return it.wide.result.anyChannelBusy; }) != 0;
+                    EXPECT_EQ(sweeps, phase != Status::TRACKING);
+                    it.pass(40);
+                    EXPECT_NEAR(it.wide.lens(), 100, 2);
+                    it.wide.path.clear();
+                    it.pass(100);
+                    EXPECT_TRUE(it.wide.path.empty());
+                }
+    });
+}
+
 TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -722,7 +765,8 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
     });
 }
 
-/// Without a calibration of the lens nothing tells how far the picture has moved.
+/// Without a calibration of the lens nothing tells how far the picture has moved. That is no reason
+/// for a search before phase detection has had its time.
 TEST_F(FocusFilter, AStreamWhoseLensHasNoCalibrationBeginsWithoutASearch) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -733,7 +777,7 @@ TEST_F(FocusFilter, AStreamWhoseLensHasNoCalibrationBeginsWithoutASearch) {
         it.motion.AddMotionData(&upright);
         it.filter->ChannelStop(0);
         it.filter->ChannelStart(0);
-        EXPECT_EQ(it.frames_to_start(40), 0u);
+        EXPECT_EQ(it.frames_to_start(25), 0u);
     });
 }
 
@@ -1481,6 +1525,35 @@ TEST_F(FocusFilter, ASlaveWhoseSearchAStopCutsOffFollowsAgain) {
         it.filter->OneShot(0, true);
         it.finish();
         EXPECT_THAT(it.tele.path, ElementsAre(10));
+    });
+}
+
+/// Its master searches for it, but not if that is sharp already.
+TEST_F(FocusFilter, APreviewedSlaveThatBeginsHasItsMasterSearchOnlyIfThatBeginsToo) {
+    run([] {
+        for (const bool together : {false, true}) {
+            SCOPED_TRACE(together);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            keep_sharp(it, 100);
+            it.tele.scene.Place({100});
+            make_pair(it, {100, 120, 80});
+            it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+            std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
+            it.pass(100);
+            if (together) {
+                it.filter->ChannelStop(0);
+                it.filter->ChannelStart(0);
+                it.wide.meta.af = {};
+                it.wide.meta.af.apsSensitivity = 0.5f;
+            }
+            restart_tele(it);
+            it.wide.path.clear();
+            it.pass(100);
+            EXPECT_EQ(it.wide.path.empty(), !together);
+            EXPECT_NEAR(it.wide.lens(), 100, 2);
+            EXPECT_NEAR(it.tele.lens(), 100, 2);
+        }
     });
 }
 

@@ -151,7 +151,7 @@ struct Player : AFStation {
         eyes[ch].Hear({.focusPixelsEnable = 1}, Ms());
         streams[ch] = true;
         locked = false;
-        ordered = search;
+        if (ordered != none) ordered = search;
     }
     void Subject(float place) {
         // What changes before the last search's picture is known isn't seen as a change.
@@ -328,6 +328,7 @@ TEST(FocusStories, EndAsTheHostHasOrdered) {
              "pair, lock 800, dark, wait, zoom, frames 8, flash, zoom",
              "pair, zoom, move 222, zoom, lock 500",
              "pair, zoom, wait, measure, frames 3, subject 3, dark",
+             "pair, dark, subject 2, restart 0, restart 1",
              "hinted, pair, measure, subject 0, zoom",
              "hinted, pair, sparse, move 249, burst, zoom, zoom, lock 800, zoom",
              "bank, pair, subject 3, frames 4, lock 300, flash, zoom, frames 5, burst, focus, "
