@@ -131,7 +131,8 @@ chip::Surfaces surfaces() {
     chip::Surfaces wall =
         chip::subjects::photograph(std::make_shared<const chip::Photograph>(size, size, samples),
                                    {-edge, -edge, edge, edge}, 3);
-    wall[0].fine = 0.3f; // for the lens to find
+    // For the lens to find. In the few places that find() looks at, more of it would seem to move.
+    wall[0].fine = 0.05f;
     return wall;
 }
 

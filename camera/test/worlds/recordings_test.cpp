@@ -185,11 +185,8 @@ class Recording {
         shown_ = {view_.turn, shown_[0], shown_[1]};
         shaken_ = std::max(hand_jerk(), (1 - forgotten) * shaken_);
         const double jump = jerk(shown_, view_.width) - caught_up();
-        // The frame is drawn in cells. While the picture moves over them, it seems to hop by some,
-        // and a zoom enlarges them.
-        const double drawn = much * std::max(1.0, 1.5 * whole_.width / view_.width - 0.5);
         if (time_ > judged_from_[steadiness] && clear_ >= shown_.size() &&
-            jump > drawn + more_than_the_hand * shaken_)
+            jump > much + more_than_the_hand * shaken_)
             complain("it jumps", 50 * jump, "% of its width");
     }
 
