@@ -57,7 +57,8 @@ void CAFProcess::Hint() {
         else
             state.hint.Pause();
         // A burst's frames bring no phase detection: that is no loss to make up for by a search.
-        if (pdaf.status == Status::NONE) state.request.timing = false;
+        // The one that begins a stream stays due.
+        if (pdaf.status == Status::NONE && stream.counter != 0) state.request.timing = false;
     }
     if (multi.enabled && (meta.masterCam == 1 || state.channel == WIDE_CAM_CH))
         all.masterExposureStable = exposure_rests(meta);

@@ -117,6 +117,7 @@ void sCAFCameraFocusState::SearchWholeRange() {
         core.SetSearchPosition(plan.positions.table.data(), aaa::u16(plan.positions.count));
     }
     hint.ResetFocusHintParams();
+    request.timing = false; // this search also answers the one that waits for phase detection
 }
 
 bool sCAFCameraFocusState::EndSlaveSearch() {

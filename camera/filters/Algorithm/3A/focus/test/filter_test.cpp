@@ -282,6 +282,37 @@ TEST_F(FocusFilter, ContinuousFocusFindsItsSubjectInEachStream) {
     });
 }
 
+TEST_F(FocusFilter, AnOrderInAStreamsFirstSecondNeitherEndsNorRepeatsItsSearch) {
+    run([] {
+        enum Order { burst, search, search_between }; // the last one keeps continuous focus
+        for (const Order order : {burst, search, search_between}) {
+            SCOPED_TRACE(order);
+            const auto station = std::make_unique<AFStation>();
+            AFStation& it = *station;
+            it.wide.scene.Place({100});
+            it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+            it.write(AF_PROPERTY_KEEP_CONTINUOUS, order == search_between);
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+            it.pass(10);
+            if (order == burst) {
+                it.wide.meta.ae.bracketingCapture = 1;
+                it.pass(5);
+                it.wide.meta.ae.bracketingCapture = 0;
+                it.pass(40);
+            } else {
+                it.filter->OneShot(0, true);
+                it.finish();
+            }
+            EXPECT_NEAR(it.wide.lens(), 100, 2);
+            it.wide.path.clear();
+            it.pass(60);
+            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+            it.pass(100);
+            EXPECT_TRUE(it.wide.path.empty());
+        }
+    });
+}
+
 TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
