@@ -142,7 +142,11 @@ void continuous_changed(State& it) {
 }
 
 void CmdContinuousFocusEnable(State& it, bool enable, u8 mode) {
-    if (enable && !it.wishes.continuous) it.hint.ReviewLastSearch();
+    if (enable && !it.wishes.continuous) {
+        it.hint.ReviewLastSearch();
+        // Phase detection may have been off as well, and gets its time before a search that is due.
+        it.request.timingSince = it.all.services.time_code();
+    }
     it.wishes.continuousRequested = it.wishes.continuous = enable;
     it.stream.continuousMode = mode <= AF_CONTINUOUS_PEAK_TRACKING ? mode : 0;
     continuous_changed(it);

@@ -313,6 +313,24 @@ TEST_F(FocusFilter, AnOrderInAStreamsFirstSecondNeitherEndsNorRepeatsItsSearch) 
     });
 }
 
+/// A host that places the lens may have the focus pixels off until continuous focus is back.
+TEST_F(FocusFilter, PhaseDetectionGetsItsTimeAgainBehindAStreamsFirstLensPosition) {
+    with_station([](AFStation& it) {
+        it.wide.scene.Place({100});
+        it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        it.pass(10);
+        it.filter->ManualPositionSet(0, 0, 200, true);
+        it.pass(60);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+        const auto searches = [&] { return it.wide.result.anyChannelBusy != 0; };
+        EXPECT_EQ(it.frames_until(searches, 3), 0u);
+        it.wide.expect_phase(Status::TRACKING, 100);
+        EXPECT_EQ(it.frames_until(searches), 0u);
+        EXPECT_NEAR(it.wide.lens(), 100, 2);
+    });
+}
+
 TEST_F(FocusFilter, ABracketAsksOnlyTheCameraThatTakesIt) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
