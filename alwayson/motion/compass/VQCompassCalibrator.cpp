@@ -12,6 +12,7 @@ const Calibrator::Machine::Transition Calibrator::table[] = {
     {first, fitted, selected, &Calibrator::isConfident, &Calibrator::beginSelecting},
     {first, fitted, planar, &Calibrator::hasLostFit, &Calibrator::publishPlanar},
     {first, fitted, first, &Calibrator::reachesGoal, &Calibrator::publishFirst},
+    {first, repeat, first, Machine::always, &Calibrator::publishSelected},
     {selected, vehicle_changed, first, &Calibrator::entersVehicle, &Calibrator::relax},
     {selected, fitted, selected, Machine::always, &Calibrator::select},
     {selected, repeat, selected, Machine::always, &Calibrator::publishSelected},

@@ -29,7 +29,7 @@ class VQCompassCalibrator {
     enum State : std::uint8_t { none, planar, selected, first };
     enum Event : std::uint8_t { fitted = 1, repeat, saturated, vehicle_changed, forgotten, seeded };
     using Machine = VQStateMachine<VQCompassCalibrator, State, Event>;
-    static const Machine::Transition table[24];
+    static const Machine::Transition table[25];
 
     bool isSaturated(const VQSample& sample);
     bool isPlanar() const;

@@ -337,7 +337,7 @@ TEST_F(MotionCompass, ACalibrationComesBackBeforeSeveralHaveBeenCompared) {
         // So strong a field lets no fit be compared with others.
         sweep(iron + VQVector{20, 20, 10}, 60, 0.25f);
         EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
-        sweep(iron, 48, 0.25f, 30);
+        sweep(iron, 48, 0.25f, 15); // too few for a fit
         EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << iron.x;
     }
 }
