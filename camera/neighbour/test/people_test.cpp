@@ -285,7 +285,10 @@ struct AnyPerson : testing::Test {
     void judge(std::uint16_t camera, std::initializer_list<const char*> usual) {
         constexpr unsigned settled = 500, at_rest = 2000; // milliseconds
         Device device;
-        device.width = 1056, device.height = 756; // the detector sees what the preview shows
+        // The detector sees what the preview shows. In another shape than the frame's, faces are
+        // stretched, and the networks know only square ones.
+        device.width = 1056, device.height = 756;
+        if (camera == front) device.width = 976, device.height = 592;
         show_faces(device);
         App app(device, {camera});
         device.system.board.scene().surfaces = room_behind(3);
