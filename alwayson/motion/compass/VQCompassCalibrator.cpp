@@ -12,7 +12,6 @@ const Calibrator::Machine::Transition Calibrator::table[] = {
     {first, fitted, selected, &Calibrator::isConfident, &Calibrator::beginSelecting},
     {first, fitted, planar, &Calibrator::hasLostFit, &Calibrator::publishPlanar},
     {first, fitted, first, &Calibrator::reachesGoal, &Calibrator::publishFirst},
-    {first, repeat, first, Machine::always, &Calibrator::publishSelected},
     {selected, vehicle_changed, first, &Calibrator::entersVehicle, &Calibrator::relax},
     {selected, fitted, selected, Machine::always, &Calibrator::select},
     {selected, repeat, selected, Machine::always, &Calibrator::publishSelected},
@@ -38,10 +37,6 @@ namespace {
 constexpr float saturation_margin = 60;
 /// A calibration no longer fits when the latest samples' lengths are off by this much.
 constexpr float lost_residual = 0.2f;
-/// Microtesla by which the fits of a device whose iron stays the same don't move.
-constexpr float moved_centre = 4.2f;
-/// The attitude filters use no fit of less confidence, once several have been compared and before.
-constexpr float usable_confidence = 0.52f, usable_first_confidence = 0.2704f;
 } // namespace
 
 Calibrator::VQCompassCalibrator(float limit, Callback publishResult, void* context)
@@ -72,11 +67,6 @@ void Calibrator::contextChanged(const VQActivityRecord& activity) {
 void Calibrator::seed(const VQCalibration& calibration) {
     fFit = calibration;
     fMachine.postEvent(*this, seeded);
-}
-
-void Calibrator::expectMagnitude(float magnitude) {
-    fMagnitude = magnitude;
-    fIsMagnitudeKnown = true;
 }
 
 void Calibrator::forget(std::uint64_t now) {
@@ -113,7 +103,6 @@ void Calibrator::addField(const VQSample& sample) {
             return;
     fSamples.push(field);
     fDirections.push(normalised(fGravityFilter.value()));
-    recall();
     if (fSamples.size() >= fDemands.samples) fit();
 }
 
@@ -135,10 +124,6 @@ void Calibrator::fit() {
         return fDirections.clear();
     }
     fFit = *sphere;
-    if (length(fFit.offset() - fCentre) > moved_centre) {
-        fCentre = fFit.offset();
-        fCentreSince = fNow;
-    }
     fPlanar = isPlanar();
     if (fPlanar) fLastPlanarFit = fNow;
     if (fFit.radius() < 8 || fFit.radius() > 90 ||
@@ -159,38 +144,6 @@ float Calibrator::latestResidual(const VQCalibration& calibration) const {
     return residuals.mean();
 }
 
-/// How much the latest samples differ in length. The right offset makes them equal in each room,
-/// however strong its field is.
-float Calibrator::unevenness(const VQCalibration& calibration) const {
-    VQStatistics<float> lengths;
-    for (std::size_t back = 0; back < std::min<std::size_t>(fSamples.size(), 20); ++back)
-        lengths.add(length(calibration.apply(fSamples.newest(back))));
-    return std::sqrt(lengths.variance()) / lengths.mean();
-}
-
-/// Whether the latest samples speak for the first one, and against the second.
-bool Calibrator::isTruer(const VQCalibration& calibration, const VQCalibration& other) const {
-    constexpr float least_unevenness = 0.03f; // the right one leaves less
-    const float doubt = unevenness(other);
-    return !isMounted() && doubt >= least_unevenness && unevenness(calibration) < doubt / 2;
-}
-
-/// The device's own iron gives the same centre again and again, a magnet in the room another one
-/// with each movement.
-bool Calibrator::refutes(const VQCalibration& calibration) const {
-    return vq::age(fNow, fCentreSince) >= 5 * vq::one_second &&
-           (isTruer(fFit, calibration) || isFromElsewhere(calibration));
-}
-
-/// On a journey the centre stays right, but the radius doesn't. The host knows the field's
-/// strength.
-bool Calibrator::isFromElsewhere(const VQCalibration& calibration) const {
-    constexpr float least_error = 0.15f; // buildings bend the field by less
-    const float error = std::fabs(calibration.radius() / fMagnitude - 1);
-    return !isMounted() && fIsMagnitudeKnown && fMagnitude > 0 && error >= least_error &&
-           fFit.magnitudeError < error / 2;
-}
-
 bool Calibrator::recentEstimateFits() const {
     return !isMounted() && fSelector.hasEstimate() &&
            vq::age(fNow, fSelector.current().time) <= 3600 * vq::one_second &&
@@ -199,19 +152,15 @@ bool Calibrator::recentEstimateFits() const {
 
 bool Calibrator::isConfident() const {
     if (isMounted() || fPlanar) return false;
-    return fFit.confidence >= 0.95f ||
-           (fFit.confidence > std::max(fPublished.confidence, usable_confidence) &&
-            latestResidual(fFit) < lost_residual);
+    return fFit.confidence >= 0.95f || (fFit.confidence > std::max(fPublished.confidence, 0.52f) &&
+                                        latestResidual(fFit) < lost_residual);
 }
 
 bool Calibrator::hasLostFit() const {
     return isMounted() && fPlanar && latestResidual(fPublished) >= lost_residual;
 }
 
-bool Calibrator::reachesGoal() const {
-    return fFit.confidence >= std::min(fGoal, 0.95f) ||
-           (fFit.confidence > usable_first_confidence && refutes(fPublished));
-}
+bool Calibrator::reachesGoal() const { return fFit.confidence >= std::min(fGoal, 0.95f); }
 
 bool Calibrator::fitHolds() const {
     return !isMounted() && !fPlanar && latestResidual(fFit) < lost_residual;
@@ -246,8 +195,6 @@ void Calibrator::publish(const VQCalibration& calibration) {
 }
 
 void Calibrator::publishFirst() {
-    if (fPublished.confidence > usable_confidence && refutes(fPublished))
-        fFormer.offer({fPublished, fPublishedAt}); // the host's, for recall()
     fFit.level = vq::CalibrationLevel::first;
     publish(fFit);
 }
@@ -261,26 +208,7 @@ void Calibrator::beginSelecting() {
 }
 
 void Calibrator::select() {
-    if (const VQCalibration& current = fSelector.current().fit;
-        fFit.confidence > usable_confidence && refutes(current)) {
-        // Its older fits would outvote the new ones for minutes.
-        if (current.supported) fFormer = fSelector;
-        fSelector = {};
-    }
     if (fSelector.offer({fFit, fNow})) publishSelected();
-}
-
-/// Behind a magnet the calibration from before it is right again. A few samples can tell that,
-/// while a new fit takes many.
-void Calibrator::recall() {
-    constexpr std::size_t least_samples = 8;
-    // The selector has none until fits have been compared.
-    const VQCalibration& present = fSelector.hasEstimate() ? fSelector.current().fit : fPublished;
-    if (fSamples.size() < least_samples || !fFormer.hasEstimate()) return;
-    const VQCalibration& former = fFormer.current().fit;
-    if (isFromElsewhere(former) || !isTruer(former, present)) return;
-    std::swap(fSelector, fFormer);
-    fMachine.postEvent(*this, repeat);
 }
 
 void Calibrator::relax() {
@@ -292,7 +220,7 @@ void Calibrator::reset() {
     if (fIsMild)
         fSelector.doubt();
     else
-        fSelector = fFormer = {};
+        fSelector = {};
     relax();
     fSamples.clear();
     fDirections.clear();

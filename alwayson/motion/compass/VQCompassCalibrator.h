@@ -22,14 +22,14 @@ class VQCompassCalibrator {
     /// Taken only while there is no calibration.
     void seed(const VQCalibration& calibration);
     void forget(std::uint64_t now);
-    /// The host knows the field's strength here, in microtesla.
-    void expectMagnitude(float magnitude);
+
+    float fMagnitude = 48; ///< the field that is expected here, in microtesla
 
   private:
     enum State : std::uint8_t { none, planar, selected, first };
     enum Event : std::uint8_t { fitted = 1, repeat, saturated, vehicle_changed, forgotten, seeded };
     using Machine = VQStateMachine<VQCompassCalibrator, State, Event>;
-    static const Machine::Transition table[25];
+    static const Machine::Transition table[24];
 
     bool isSaturated(const VQSample& sample);
     bool isPlanar() const;
@@ -37,10 +37,6 @@ class VQCompassCalibrator {
 
     // Guards.
     float latestResidual(const VQCalibration& calibration) const;
-    float unevenness(const VQCalibration& calibration) const;
-    bool isTruer(const VQCalibration& calibration, const VQCalibration& other) const;
-    bool refutes(const VQCalibration& calibration) const;
-    bool isFromElsewhere(const VQCalibration& calibration) const;
     bool isMounted() const { return fInVehicle && fSteady; }
     bool recentEstimateFits() const;
     bool isConfident() const;
@@ -61,7 +57,6 @@ class VQCompassCalibrator {
     void publishSelected() { publish(fSelector.current().fit); }
     void beginSelecting();
     void select();
-    void recall();
     void relax();
     void reset();
     void resetAndNotify();
@@ -88,18 +83,12 @@ class VQCompassCalibrator {
         std::size_t samples = 16;
     } fDemands;
 
-    float fMagnitude = 48; ///< a usual one, until the host tells
-    bool fIsMagnitudeKnown = false;
-
     // What an event is about.
     std::uint64_t fNow = 0;
     VQCalibration fFit;
     bool fPlanar = false, fIsMild = false;
-    VQVector fCentre{}; ///< of the latest fits
-    std::uint64_t fCentreSince = 0;
 
     VQCalibrationSelector fSelector;
-    VQCalibrationSelector fFormer; ///< what the latest samples have contradicted
     VQCalibration fPublished;
     float fGoal = 0; ///< the confidence that a fit has to reach
     std::uint64_t fPublishedAt = 0, fLastPlanarFit = 0;

@@ -24,7 +24,7 @@ void VQGeomagneticModule::processCommand(const VQCommand& command) {
         const float magnitude = command.as<vq::GeomagneticModel>().fMagnitude;
         VQ_log("fGeomagneticModelDataDispatcher,fMagnitude,%f", magnitude);
         if (!vq::is_usable(magnitude)) return VQ_log_unusable(command.opcode());
-        fCalibrator->expectMagnitude(magnitude);
+        fCalibrator->fMagnitude = magnitude;
     }
 }
 

@@ -10,8 +10,8 @@
 #include "alwayson/motion/elevation/VQFloorEpisode.h"
 #include "alwayson/motion/inputs/VQPacketEncoder.h"
 #include "alwayson/motion/orientation/VQOrientationDetector.h"
-#include "alwayson/motion/test/drawn.h"
 #include "chip/host/hub/motion_host.h"
+#include "chip/surroundings/noise.h"
 
 #include <gmock/gmock.h>
 
@@ -19,6 +19,11 @@ namespace {
 
 using testing::ElementsAre;
 constexpr float one_degree = vq::radians_per_degree;
+
+VQVector drawn(chip::Noise& noise, double deviation) {
+    const auto [x, y, z] = noise.vector(deviation);
+    return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)};
+}
 
 // --- attitude ---------------------------------------------------------------------------------
 
@@ -228,10 +233,10 @@ TEST(MotionBias, AnAxisLearnsAloneOnlyNearTheModelAndALongPauseForgetsIt) {
 // --- compass ----------------------------------------------------------------------------------
 
 struct MotionCompass : testing::Test {
-    void sweep(VQVector centre, float radius, float reach = 1.4f, int directions = 150) {
-        for (int i = 0; i < directions; ++i) {
+    void sweep(VQVector centre, float radius) {
+        for (int i = 0; i < 150; ++i) {
             const float turn = static_cast<float>(i) * 0.35f,
-                        height = std::sin(static_cast<float>(i) * 0.045f) * reach;
+                        height = std::sin(static_cast<float>(i) * 0.045f) * 1.4f;
             const VQVector direction{std::cos(turn) * std::cos(height),
                                      std::sin(turn) * std::cos(height), std::sin(height)};
             for (int repeat = 0; repeat < 2; ++repeat)
@@ -239,11 +244,6 @@ struct MotionCompass : testing::Test {
         }
     }
     void add(VQVector field) { calibrator.addField({field, time += 30'000}); }
-    void seed(VQVector centre) {
-        constexpr float scale = 1.f / 48;
-        calibrator.seed(
-            {.confidence = 0.9f, .scale = {scale, scale, scale}, .shift = centre * -scale});
-    }
 
     chip::Noise noise{3};
     std::vector<VQCalibrationRecord> records;
@@ -290,82 +290,6 @@ TEST_F(MotionCompass, AWeakMagnetThatHasPassedCostsNoCalibration) {
     }
     EXPECT_EQ(records.back().calibration.confidence, confidence);
     EXPECT_LT(length(records.back().calibration.offset() - iron), 1);
-}
-
-TEST_F(MotionCompass, ACalibrationThatTheSamplesContradictGivesWayToAWeakerOne) {
-    const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
-    const auto tilt_a_little = [this](VQVector centre) { sweep(centre, 48, 0.25f); };
-    seed(iron);
-    tilt_a_little(iron);
-    EXPECT_EQ(records.size(), 1u) << "the host's is still the better one";
-    for (const VQVector now : {iron + magnet, iron}) {
-        tilt_a_little(now);
-        EXPECT_LT(length(records.back().calibration.offset() - now), 2);
-        sweep(now, 48);
-        EXPECT_GT(records.back().calibration.confidence, 0.9);
-    }
-}
-
-TEST_F(MotionCompass, AMagnetInTheRoomCostsNoCalibration) {
-    const VQVector iron{100, -20, 30};
-    seed(iron);
-    // With each movement of the hand its field is another one.
-    for (int time = 0; time < 4; ++time)
-        for (const VQVector magnet :
-             {VQVector{20, 20, 10}, {-10, 25, -15}, {25, -15, 10}, {-20, -10, 20}})
-            sweep(iron + magnet, 48, 0.25f, 50);
-    EXPECT_EQ(records.size(), 1u);
-}
-
-TEST_F(MotionCompass, BehindAMagnetAFewSamplesBringTheCalibrationBack) {
-    const VQVector iron{100, -20, 30}, magnet{20, 20, 10};
-    seed(iron);
-    for (const char* const before : {"the host's", "its own"}) {
-        sweep(iron + magnet, 48, 0.25f);
-        EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
-        sweep(iron, 48, 0.25f, 15);
-        EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << before;
-        sweep(iron, 48);
-    }
-}
-
-TEST_F(MotionCompass, ACalibrationComesBackBeforeSeveralHaveBeenCompared) {
-    for (const VQVector iron : {VQVector{100, -20, 30}, VQVector{}}) {
-        calibrator.forget(time);
-        time += 5'000'000;
-        seed(iron);
-        // So strong a field lets no fit be compared with others.
-        sweep(iron + VQVector{20, 20, 10}, 60, 0.25f);
-        EXPECT_GT(length(records.back().calibration.offset() - iron), 28);
-        sweep(iron, 48, 0.25f, 15); // too few for a fit
-        EXPECT_LT(length(records.back().calibration.offset() - iron), 1) << iron.x;
-    }
-}
-
-TEST_F(MotionCompass, WhereTheHostNamesAnotherStrengthTheRadiusFollows) {
-    const VQVector iron{100, -20, 30};
-    for (const bool seeded : {false, true})
-        // The right centre tells nothing. By one that is off, the old calibration seems truer.
-        for (const float off : {0.f, 5.f}) {
-            SCOPED_TRACE(testing::Message() << seeded << ", " << off);
-            calibrator.forget(time);
-            time += 5'000'000;
-            calibrator.expectMagnitude(42);
-            seeded ? seed(iron) : sweep(iron, 42);
-            calibrator.expectMagnitude(60);
-            sweep(iron + VQVector{off, 0, 0}, 60, seeded ? 0.25f : 1.4f);
-            EXPECT_NEAR(records.back().calibration.radius(), 60, 2);
-            sweep(iron, 60, 0.25f, 15);
-            EXPECT_NEAR(records.back().calibration.radius(), 60, 2);
-        }
-}
-
-TEST_F(MotionCompass, AHostThatNamesNoStrengthKeepsItsCalibrationWhereTheFieldIsUnusual) {
-    const VQVector iron{100, -20, 30};
-    constexpr float scale = 1.f / 58;
-    calibrator.seed({.confidence = 0.9f, .scale = {scale, scale, scale}, .shift = iron * -scale});
-    sweep(iron, 51, 0.25f);
-    EXPECT_EQ(records.size(), 1u);
 }
 
 TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
