@@ -211,13 +211,6 @@ bool VQGaitAnalysis::historiesAgree() const {
     return false;
 }
 
-bool VQGaitAnalysis::hasCalmRhythm() const {
-    constexpr float firm = 3;     // steps of about 0.33 g
-    constexpr float slow = 1.15f; // steps a second
-    const VQPeak& highest = fPeaks.at50.combined[0];
-    return highest.prominence > confident && (highest.value < firm || highest.frequency < slow);
-}
-
 // --- is it a gait at all? ---------------------------------------------------------------------
 
 /// Fast steps are vigorous ones; a fast and feeble rhythm is a vehicle's.

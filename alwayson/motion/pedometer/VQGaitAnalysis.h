@@ -31,9 +31,6 @@ class VQGaitAnalysis {
     /// One axis has a peak that is too strong for anything but strides.
     bool showsStrides() const;
     bool historiesAgree() const;
-    /// Of the motion as a whole: a fidgeting hand seldom has one. Soft steps leave calm moments
-    /// between them, and so do slow ones.
-    bool hasCalmRhythm() const;
 
     Mode fMode = no_gait;
     float fMinFrequency = 0; ///< of the steps of this mode

@@ -159,18 +159,15 @@ void Pedometer::makeRecord(unsigned steps, float seconds) {
 }
 
 void Pedometer::runWalkingMachine() {
-    // Half a second without motion, anywhere in the last second. A stroll has such moments
-    // between its steps: where there is such a rhythm, all of that second has to be calm.
-    constexpr std::size_t span = 25, places = 32;
-    const bool strolls = fGait.hasCalmRhythm();
-    std::size_t calm = 0;
-    for (std::size_t end = fSamples.size(); end > fSamples.size() - places; --end)
-        calm += sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;
-    fStill = calm >= (strolls ? places : 1);
+    // Half a second without motion, anywhere in the last second.
+    constexpr std::size_t span = 25;
+    fStill = false;
+    for (std::size_t end = fSamples.size(); end > fSamples.size() - 32; --end)
+        fStill |= sum_of(VQStatistics<VQVector>(fSamples, end - span, end).variance()) < 0.00722f;
     fIdlePasses = hasSteps() ? 0 : fIdlePasses + 1;
     fMachine.postEvent(*this, passed);
-    // The softest strolls are calm throughout, and their steps count as well.
-    if (fStill && !strolls) reset();
+    // A soft stroll can seem still between two of its steps.
+    if (fStill && fDetector.fCandidates == 0) reset();
 }
 
 // --- the vertical acceleration ----------------------------------------------------------------
