@@ -46,20 +46,16 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     // A negative speed is an unknown one.
     const bool stands =
         fSource.fRates.mean() < 1.5f * degree && speed >= 0 && speed < 0.5f && doubt < 1;
-    const float heading = state.filter.heading(state.filter.quaternion());
-    // A vehicle that backs up moves against its heading, and slowly.
-    const bool backs_up = speed < 4 && state.filter.hasNorth() &&
-                          std::fabs(std::remainder(gps.course - heading, 360.f)) > 120;
     const bool has_course = speed >= 0 && speed - doubt > 1 && gps.course >= 0 &&
                             gps.course <= 360 && gps.courseUncertainty >= 0 &&
-                            gps.courseUncertainty <= 45 && !backs_up;
+                            gps.courseUncertainty <= 45;
     if (!stands) {
         state.course.reset();
         if (has_course) state.course = {gps.course * degree, gps.courseUncertainty * degree};
     } else if (!state.hasHeldCourse || vq::age(now, state.courseTime) > 3 * vq::one_second) {
         // A vehicle that stands keeps the heading with which it stopped. Records come once a
         // second: after a gap it may stand elsewhere.
-        state.course = {heading * degree,
+        state.course = {state.filter.heading(state.filter.quaternion()) * degree,
                         std::min(2 * state.filter.headingDeviation(), vq::pi / 2)};
         if (!state.filter.hasNorth()) state.course.reset();
     }

@@ -237,10 +237,6 @@ TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
             ASSERT_TRUE(motion.send(fix) && wait(1));
         EXPECT_NEAR(steered.back().heading, fix.course, 1);
     }
-    fix.speed = 2 << 24, fix.course += 180;
-    for (int second = 0; second < 3; ++second)
-        ASSERT_TRUE(motion.send(fix) && wait(1));
-    EXPECT_NEAR(steered.back().heading, 75, 2) << "it only backs up";
     const vq::Gps stop{.source = vq::Gps::current};
     ASSERT_TRUE(wait_until(104) && motion.send(stop) && wait(1));
     EXPECT_NEAR(steered.back().heading, 75, 2) << "a stop keeps it";
