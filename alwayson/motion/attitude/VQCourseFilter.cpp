@@ -98,15 +98,13 @@ bool VQCourseFilter::updateCourse(float course, float accuracy) {
                fQuaternion.x, fQuaternion.y, fQuaternion.z, fQuaternion.w);
         return false;
     }
-    // In a bend the course is out of date, and behind a sharp one for some two seconds more.
-    constexpr float bend = 0.0873f;
-    const float turning = dot(fSource->rotationRate(), down);
-    variance *= std::clamp((std::fabs(turning) - bend) / 0.7857f * 400, 1.f, 400.f);
-    const bool is_late = std::fabs(fRecentTurning.feed(turning)) > bend;
+    // In a bend the course is out of date.
+    const float turning = std::fabs(dot(fSource->rotationRate(), down));
+    variance *= std::clamp((turning - 0.0873f) / 0.7857f * 400, 1.f, 400.f);
 
     const VQVector predicted = rotated(fQuaternion, axis);
     if (const float angle = angle_between(predicted, observed);
-        fMayJump && !is_late && angle > std::max(40 * vq::radians_per_degree, 4 * accuracy)) {
+        fMayJump && angle > 40 * vq::radians_per_degree) {
         if (const auto solution = solveTwoVectors(1, 1, axis, down, observed)) {
             fQuaternion = solution->attitude;
             fMayJump = false;

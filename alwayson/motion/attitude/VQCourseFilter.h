@@ -51,7 +51,6 @@ class VQCourseFilter : public VQAttitudeFilter {
     VQQuaternion fReferenceQuaternion = vq::no_rotation;
     bool fNorthInitialized = false, fHeadingAccepted = false;
     bool fCourseInitialized = false, fMayJump = true;
-    VQLowPass<float> fRecentTurning{1, 0.005f}; ///< about the vertical, in radians a second
     float fHeadingPenalty = 0;
     vq::CalibrationLevel fLastCalibrationLevel = vq::CalibrationLevel::none;
     // Kept, since it is needed for every sample and its argument rarely changes.

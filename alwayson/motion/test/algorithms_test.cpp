@@ -148,18 +148,6 @@ TEST_F(MotionFilter, ACourseFarOffIsJumpedToOnlyOnce) {
     EXPECT_NEAR(heading_after(150), 150, 2);
 }
 
-TEST_F(MotionFilter, OneCourseAtACrawlDoesNotReplaceTheHeading) {
-    feel(1, [](int) { return vq::reference_down; });
-    const auto drive = [this](float course, float accuracy) {
-        for (int i = 0; i < 100; ++i)
-            filter.updateCourse(course * one_degree, accuracy * one_degree);
-        return filter.getCourseAccuracy().degrees;
-    };
-    drive(90, 3);
-    EXPECT_NEAR(drive(140, 15), 90, 10) << "it may be off by so much";
-    EXPECT_NEAR(drive(140, 5), 140, 1);
-}
-
 TEST_F(MotionFilter, InABendToEitherSideTheLastCourseHoldsNothingBack) {
     const auto lying = [](int) { return vq::reference_down; };
     feel(1, lying);
@@ -174,21 +162,6 @@ TEST_F(MotionFilter, InABendToEitherSideTheLastCourseHoldsNothingBack) {
         }
         EXPECT_NEAR(filter.getCourseAccuracy().degrees, heading, 3) << turning;
     }
-}
-
-TEST_F(MotionFilter, BehindACornerTheHeadingIsNotSetBackToALateCourse) {
-    const auto lying = [](int) { return vq::reference_down; };
-    const auto heading_at = [](int step) { return 90 + 0.36f * std::clamp(step - 430, 0, 250); };
-    feel(1, lying);
-    float course = 90, worst = 0;
-    for (int i = 0; i < 1200; ++i) {
-        if (i % 100 == 0) course = heading_at(i - 50);
-        const float turning = (heading_at(i + 1) - heading_at(i)) * 100;
-        feel(0.01, lying, {0, 0, -turning * one_degree});
-        filter.updateCourse(course * one_degree, 3 * one_degree);
-        worst = std::max(worst, std::fabs(filter.getCourseAccuracy().degrees - heading_at(i + 1)));
-    }
-    EXPECT_LT(worst, 15);
 }
 
 // --- bias -------------------------------------------------------------------------------------
