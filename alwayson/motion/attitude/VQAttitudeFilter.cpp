@@ -76,11 +76,8 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
         if (!is_accepted) return has_compared && acceptance < rarely_accepted && updateByAverages();
     }
     // The sample in the window's middle is the one that its statistics vouch for.
-    const VQVector measured = normalised(fSource->fAccel[fSource->fAccel.capacity / 2 - 1]);
-    if (const auto turn = largeCorrection(measured, down); turn && is_accepted) [[unlikely]]
-        fQuaternion = turned(fQuaternion, *turn);
-    else
-        correct(measured, down, down, fSource->isRestartPending() ? 0.1f : variance);
+    correct(normalised(fSource->fAccel[fSource->fAccel.capacity / 2 - 1]), down, down,
+            fSource->isRestartPending() ? 0.1f : variance);
     return true;
 }
 
@@ -121,12 +118,6 @@ float VQAttitudeFilter::dynamicVariance() const {
     correct(normalised(fSource->average()), normalised(fGravityLowPass.value()),
             down_of(fQuaternion), vq::square(std::max(pulling, turning)));
     return true;
-}
-
-std::optional<VQVector> VQAttitudeFilter::largeCorrection(VQVector measured, VQVector predicted) {
-    if (!(dot(measured, predicted) < 0)) [[likely]]
-        return std::nullopt;
-    return normalised(cross(measured, predicted)) * angle_between(measured, predicted);
 }
 
 void VQAttitudeFilter::correct(VQVector measured, VQVector predicted, VQVector down,

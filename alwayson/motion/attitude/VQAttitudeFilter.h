@@ -33,11 +33,6 @@ class VQAttitudeFilter {
                                                    VQVector reference);
     static VQVector levelledHeadingAxis(VQQuaternion attitude);
 
-    /// Only a turn that the gyroscope couldn't tell leaves a direction more than a right angle off.
-    /// The usual correction goes by the angle's sine, and would take ever longer the closer that is
-    /// to half a turn. So this is the whole turn; nothing when the angle is smaller.
-    static std::optional<VQVector> largeCorrection(VQVector measured, VQVector predicted);
-
     void initializeDown();
     bool initializeState(VQVector direction, VQVector reference, float headingVariance);
 

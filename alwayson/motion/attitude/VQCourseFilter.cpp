@@ -69,11 +69,9 @@ bool VQCourseFilter::updateHeading() {
     fHeadingAccepted = strength >= least_microtesla * largest_magnitude(calibration.scale) &&
                        strength > 0 && error <= tolerated_magnitude_error && fCompass->isReliable;
     if (!fHeadingAccepted) return false;
-    const VQVector north = north_of(fQuaternion), measured = level * (1 / strength);
-    const auto turn = largeCorrection(measured, north);
+    const VQVector north = north_of(fQuaternion);
     applyHeadingCorrection(
-        turn ? *turn
-             : fCovariance.directionUpdate(north, headingVariance(error), measured - north));
+        fCovariance.directionUpdate(north, headingVariance(error), level * (1 / strength) - north));
     return true;
 }
 

@@ -112,28 +112,6 @@ TEST_F(MotionFilter, UnderLastingVibrationTheAveragesCorrectIt) {
     EXPECT_LT(degrees_off(gravity), 0.5);
 }
 
-TEST_F(MotionFilter, FindsDownAgainWhenItHasBeenTurnedOverUnnoticed) {
-    feel(1, [](int) { return vq::reference_down; });
-    const VQVector gravity = normalised(VQVector{0, 0.01f, 1});
-    feel(1, [=](int) { return gravity; });
-    EXPECT_LT(degrees_off(gravity), 0.1);
-}
-
-TEST_F(MotionFilter, FindsNorthAgainWhenItHasBeenTurnedRoundUnnoticed) {
-    compass.calibration = {.confidence = 0.9f,
-                           .supported = true,
-                           .level = vq::CalibrationLevel::selected,
-                           .scale{0.02f, 0.02f, 0.02f}};
-    compass.isReliable = true;
-    feel(1, [](int) { return vq::reference_down; });
-    for (const float north : {1, -1})
-        for (int i = 0; i < 20; ++i) {
-            compass.samples.push({north * 30, 0.3f, -40});
-            filter.updateHeading();
-        }
-    EXPECT_LT(length(north_of(filter.quaternion()) - VQVector{-1, 0.01f, 0}), 0.01);
-}
-
 TEST_F(MotionFilter, ACourseFarOffIsJumpedToOnlyOnce) {
     feel(1, [](int) { return normalised(VQVector{0.2f, -0.8f, -0.5f}); });
     const auto heading_after = [this](float course) {
