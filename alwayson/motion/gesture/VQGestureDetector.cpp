@@ -264,30 +264,22 @@ void Detector::evaluateRequest() {
 // --- the view ---------------------------------------------------------------------------------
 
 void Detector::confirmView() {
-    fViewReference = fHeldView = fEndGravity;
+    fViewReference = fEndGravity;
     fDetectedAt = fNow;
     notify(vq::Gesture::raised);
 }
 
 void Detector::trackView() {
     if (fEndPose != EndPose::portrait && fEndPose != EndPose::landscape) return;
-    if (std::fabs(fEndMagnitude - fMagnitudeReference) > 0.1f) return;
-    const auto follow = [this](VQVector& view, VQVector variance) {
-        if (endAngle() > pose_angle(view) + 10 && largest_magnitude(variance) < 0.0025f)
-            view = fEndGravity;
-    };
-    follow(fViewReference, fShortVariance);
-    follow(fHeldView, fHistory.variance());
+    if (endAngle() > pose_angle(fViewReference) + 10 &&
+        std::fabs(fEndMagnitude - fMagnitudeReference) <= 0.1f &&
+        largest_magnitude(fShortVariance) < 0.0025f)
+        fViewReference = fEndGravity;
 }
 
-/// The reference goes along with an unhurried turn, which may be that of somebody who lies back and
-/// reads overhead. But no hand is as still as a table.
 bool Detector::isPutDown() const {
-    constexpr float table = 4e-6f;
-    if (endAngle() <= 150) return false;
-    const float unrest = largest_magnitude(fHistory.variance());
-    return (unrest < 0.005f && length(fEndGravity - fViewReference) > 1.05f) ||
-           (unrest < table && length(fEndGravity - fHeldView) > 1.05f);
+    return length(fEndGravity - fViewReference) > 1.05f && endAngle() > 150 &&
+           largest_magnitude(fHistory.variance()) < 0.005f;
 }
 
 vq::Orientation Detector::direction() const {

@@ -92,5 +92,4 @@ class VQGestureDetector {
     float fEndMagnitude = 0;
 
     VQVector fViewReference{};
-    VQVector fHeldView{}; ///< the last one that was held for a second
 };

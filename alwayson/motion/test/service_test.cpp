@@ -399,23 +399,10 @@ TEST_F(MotionHub, RaisingTheDeviceIsAGestureAndSlidingItIsNone) {
     EXPECT_THAT(motion.gestures, ElementsAre(is(Gesture::raised)));
 }
 
-TEST_F(MotionHub, AnUnhurriedRaiseIsAGestureTooAndSoIsPuttingTheDeviceDown) {
+TEST_F(MotionHub, AnUnhurriedRaiseIsAGestureToo) {
     world.turn(4, 1.5, x_axis, 50);
     ASSERT_TRUE(wait_until(6));
     EXPECT_EQ(hints, 1u);
-
-    world.turn(7, 2.5, x_axis, 130);
-    ASSERT_TRUE(wait_until(12));
-    EXPECT_EQ(motion.gestures.back().code, vq::Gesture::put_down);
-}
-
-/// Only what lies quite still has been put down without haste.
-TEST_F(MotionHub, WhoLiesBackAndReadsOverheadHasPutNothingDown) {
-    chip::hold(world, 0, 60, 1);
-    world.turn(4, 1, x_axis, 60);
-    world.turn(7, 2.5, x_axis, 105);
-    ASSERT_TRUE(wait_until(60));
-    EXPECT_EQ(motion.gestures.back().code, vq::Gesture::raised);
 }
 
 TEST_F(MotionHub, ARaiseJustAfterTheScreenWasPutOutIsCancelled) {
