@@ -26,16 +26,11 @@ struct sMirelClientState {
     std::uint32_t encodesDone[MIREL_PLANES] = {};
     /// Frames up to this count got their types before one was lost, and may refer to it.
     std::uint32_t orphansUntil[MIREL_PLANES] = {};
-    /// Last asked for with a frame, since the last INIT: of a look-ahead pass, and of any other.
-    std::uint32_t askedBitrate[2] = {};
     PendingComplete pendingComplete[kMaxCompletes] = {};
     std::uint32_t completeWrite = 0;
     std::uint32_t completeRead = 0;
     std::uint32_t buffersInUse = 0; ///< a bit for each
 
-    std::uint32_t& AskedBitrate(const MIREL_PICMGMT_PARAMS& frame) {
-        return askedBitrate[frame.passSelector != PASS_LOOK_AHEAD];
-    }
     bool IsPlaneDone(std::uint32_t plane) const {
         return encodesDone[plane] == encodesQueued[plane];
     }

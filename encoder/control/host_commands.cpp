@@ -317,7 +317,6 @@ MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
                                                   .plane = planeOf(command)};
     if (!Enqueue(command.header, &command, &frame)) return MIREL_STATUS_NOT_QUEUED;
     ++client.encodesQueued[frame.plane];
-    if (picture.requestedBitrate) client.AskedBitrate(picture) = picture.requestedBitrate;
     return MIREL_STATUS_SUCCESS;
 }
 

@@ -4,18 +4,7 @@
 
 #include "encoder/print.h"
 
-#include <algorithm>
 #include <utility>
-
-namespace {
-
-/// The frame that asked for a new bitrate may have been dropped or refused, or rate control may
-/// have started again since.
-void KeepBitrate(MIREL_PICMGMT_PARAMS& picture, sMirelClientRecord& client) {
-    if (picture.requestedBitrate == 0) picture.requestedBitrate = client.AskedBitrate(picture);
-}
-
-} // namespace
 
 /// Goes on until nothing moves: a run that is refused ends at once, and no signal follows it.
 void CFlowControllerBase::ProcessQueue() {
@@ -61,7 +50,6 @@ bool CFlowControllerBase::RunNextCommand() {
     default:
         if (!Admits(next)) return false;
         queue.Dequeue(&ring[write++ % kRingSize]);
-        KeepBitrate(next.Encode().Picture(), Client(next.clientId));
         encoderDebug("Dequeue currEncCmd %p PlaneNumber %d\n", next.pCmd, next.plane);
         return true;
     }
@@ -103,7 +91,6 @@ void CFlowControllerBase::RunInit(const sCmdInformation& init) {
         {init.pCmd, init.clientId, pMcpuController, bNoMcpuMode, bUseMcpuController}, -1);
     client.pController->PostInit(postInitArg0, postInitArg1);
     client.isChanging = false;
-    std::ranges::fill(client.askedBitrate, 0);
     client.hasSession = status == MIREL_STATUS_SUCCESS;
     client.session = client.pController->GetSession();
     queue.SetClientUseFirmwareRC(init.clientId, client.session.bReorder);

@@ -129,33 +129,6 @@ TEST_F(EncoderFirmware, AStreamWhoseFirstFrameIsRefusedBeginsWithTheNext) {
     }
 }
 
-/// Whatever becomes of the frame that asks for it, and through a new start of rate control.
-TEST_F(EncoderFirmware, ABitrateHoldsUntilAnotherOneIsAskedFor) {
-    constexpr std::uint32_t lower = 60'000;
-    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
-        SCOPED_TRACE(codec);
-        chip::SessionSettings settings = {.codec = codec,
-                                          .width = 96,
-                                          .height = 64,
-                                          .rate_control = MIREL_RC_ON,
-                                          .bitrate = 5 * lower};
-        settings.adjust_encode = [](uCMirelCmd& it) {
-            MIREL_PICMGMT_PARAMS& picture = chip::picture_of(it);
-            const std::uint32_t number = picture.sFrameInfo.frameNumber;
-            if (number == 5) picture.requestedBitrate = lower, picture.sOutput.index = 5;
-            picture.bFirstFrame = number == 10;
-        };
-        Recording recording(system, settings);
-        ASSERT_TRUE(recording.record(70));
-        ASSERT_EQ(recording.frames()[5].status, kInvalid);
-        std::size_t bytes = 0; // of the last second
-        for (const auto& frame : std::span(recording.frames()).last(30))
-            bytes += frame.bytes;
-        EXPECT_LT(8 * bytes, 2 * lower);
-        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
-    }
-}
-
 void expectAllButOne(Recording& recording, judge::Codec codec, unsigned lost,
                      std::uint32_t status) {
     judge::Bytes expected;
