@@ -2,11 +2,9 @@
 
 #include "arch/saturate.h"
 
-#include <algorithm>
-
-void FrameClock::Start(float expected) {
+void FrameClock::Start(float expectedRate) {
     *this = FrameClock();
-    rate = expectedRate = expected;
+    rate = expectedRate;
 }
 
 void FrameClock::Arrived(std::uint32_t frame, std::uint64_t pts, std::int32_t timescale) {
@@ -51,10 +49,7 @@ void FrameClock::Measure(std::uint32_t frame, std::int32_t timescale) {
     duration = static_cast<float>(ticks);
     averageDuration = 0.5f * duration + 0.5f * averageDuration;
     const float measured = static_cast<float>(current.timescale / ticks);
-    // One short distance would outweigh all others. The expected rate counts, too: behind a pause
-    // the measured one is low.
-    const float highest = 2 * std::max(rate, expectedRate);
-    rate = frame == 1 ? measured : 0.5f * std::min(measured, highest) + 0.5f * rate;
+    rate = frame == 1 ? measured : 0.5f * measured + 0.5f * rate;
 }
 
 float FrameClock::AverageDuration(std::int32_t timescale) const {

@@ -8,7 +8,7 @@
 /// still for that frame and goes on with the next, and the measured rate stays what it was.
 class FrameClock {
   public:
-    void Start(float expected);
+    void Start(float expectedRate);
 
     /// A frame has come in: they come in display order and count from 0.
     void Arrived(std::uint32_t frame, std::uint64_t pts, std::int32_t timescale);
@@ -41,7 +41,6 @@ class FrameClock {
     Slot slots[slotCount] = {};
     Slot latest = {};
     bool hasTimestamps = false;
-    float expectedRate = 30;
     float rate = 30;
     std::int32_t unit = 0; ///< ticks per second of both durations
     float duration = 0;

@@ -283,20 +283,6 @@ TEST(RateControl, BadTimeStamps) {
     }
 }
 
-/// 30 frames a second on average, some of which follow another within a few milliseconds.
-TEST(RateControl, KeepsTheBitrateOfUnevenFrames) {
-    const std::pair<const char*, std::uint64_t (*)(std::uint32_t)> rhythms[] = {
-        {"pairs", [](std::uint32_t n) -> std::uint64_t { return n / 2 * 6000ull + n % 2 * 450; }},
-        {"one of ten",
-         [](std::uint32_t n) -> std::uint64_t { return n * 3000ull - (n % 10 == 9 ? 2955 : 0); }}};
-    for (const auto& [name, pts] : rhythms) {
-        CodedStream stream(CodedStream::Session(10 * oneMegabit));
-        stream.pts = pts;
-        stream.CodeSeconds(20);
-        EXPECT_NEAR(stream.CodeSeconds(20) / stream.requestedBitrate, 1, 0.06) << name;
-    }
-}
-
 TEST(RateControl, KeepsTheBitrateWhenTheClockIsSetBack) {
     CodedStream stream(CodedStream::Session(10 * oneMegabit));
     stream.pts = [](std::uint32_t number) -> std::uint64_t {
