@@ -75,6 +75,8 @@ void CAVCController::setLRME(const H264_SLICE_HEADER_PARAMS& slice,
                  contextHeight ? contextHeight : heightInMbs);
     hw::write(reg::lrme::startRow, search.startRow);
     hw::write(reg::lrme::rows, rows & 0x1FE);
+    hw::write(reg::common::startRowByte, search.startRow & 0xFF);
+    hw::write(reg::common::rows, rows & 0x1FE);
     hw::write(reg::lrme::pictureSize,
               reg::size::width((widthInMbs + 1) & ~1u) | reg::size::height(heightInMbs));
     hw::write(reg::common::lrmePictureSize,

@@ -203,8 +203,12 @@ void CHEVCController::setLRME(const MIREL_PICMGMT_PARAMS& picture, std::uint32_t
     SetSearchResults(picture);
 
     encoderDebug("setLRME EncCommParams.context_height_in_mb = %d \n", contextHeight);
+    const std::uint32_t rows = narrowRows(RunRows(search.startRow, contextHeight));
     hw::write(reg::lrme::startRow, search.startRow);
-    hw::write(reg::lrme::rows, narrowRows(RunRows(search.startRow, contextHeight)));
+    hw::write(reg::lrme::rows, rows);
+    hw::write(reg::common::startRowByte, search.startRow & 0xFF);
+    hw::write(reg::common::rows, rows);
+    hw::write(reg::motion::rows + 4, rows);
 
     programSearchSource(picture, Source());
     hw::write(dma::lrmeSource + dma::source::order, video.LrmeFlags[2] & 3);

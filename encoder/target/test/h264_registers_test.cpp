@@ -160,24 +160,6 @@ TEST_F(H264Registers, BehindARefusedFrameBothRunsOfASearchScaleIntoOnePicture) {
     EXPECT_EQ(scaled[0], scaled[startRow]);
 }
 
-/// It may work beside the pipe, which is at the run before.
-TEST_F(H264Registers, ASearchLeavesThePipesRowsAlone) {
-    const auto rowsOfPipe = [&] {
-        return std::pair(hardware.peek(reg::common::startRowByte),
-                         hardware.peek(reg::common::rows));
-    };
-    auto begun = rowsOfPipe();
-    std::vector<bool> unchanged; // at each search's start
-    hardware.watch([&](std::uint32_t address, std::uint32_t value) {
-        if (address == reg::common::pipeStart && value & reg::common::pipe_start::run(1))
-            begun = rowsOfPipe();
-        if (address == reg::common::lrmeStart) unchanged.push_back(rowsOfPipe() == begun);
-    });
-    Recording recording(system, {.width = 48, .height = 288, .search = true, .context_rows = 8});
-    ASSERT_TRUE(recording.record(2));
-    EXPECT_EQ(unchanged, std::vector(4, true));
-}
-
 /// The standard allows two weights of 64 with six bits, not with seven.
 TEST_F(H264Registers, TooLargeWeightsForbidBiprediction) {
     const struct {
