@@ -134,7 +134,6 @@ class CHEVCController final : public CCodecController {
     static void ShortenList(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t list, std::int32_t last);
     std::uint32_t ChooseSearchRange(HEVC_SLICE_HEADER_PARAMS& slice) const;
     void ChooseWeights(const Run& run) const;
-    void MakeSegmentsSlices(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t row) const;
     void ChooseSlices(Run& run) const;
     bool IsLikePrevious(const Run& run) const;
     bool TakesFastPath(const Run& run) const;

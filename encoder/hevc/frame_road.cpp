@@ -71,25 +71,8 @@ std::uint32_t CHEVCController::SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice,
         .slices_map_rows[std::min(macroblockRow, picHeightInMb - 1) / 2 / RowsPerMapEntry()];
 }
 
-/// Where the parameter set allows no dependent segments, all that begin behind this row have to
-/// begin a slice, and so has the row itself. The hardware learns of slices from the map only.
-void CHEVCController::MakeSegmentsSlices(HEVC_SLICE_HEADER_PARAMS& slice, std::uint32_t row) const {
-    if (pps.dependent_slice_segments_enabled_flag) return;
-    const std::uint32_t blocks = slice.sliceInsertionCtuNum,
-                        length = blocks ? blocks / WidthInCtbs() : slice.rowsPerSegment;
-    const std::span map(slice.slices_map_rows);
-    for (std::uint32_t next = std::max(row, 1u); next < HeightInCtbs(); ++next) {
-        const std::uint32_t entry = next / RowsPerMapEntry();
-        const bool begins = next == row || (length != 0 && next % length == 0);
-        if (begins && next % RowsPerMapEntry() == 0 && map[entry] == map[entry - 1])
-            for (std::uint8_t& number : map.subspan(entry))
-                ++number;
-    }
-}
-
 void CHEVCController::ChooseSlices(Run& run) const {
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
-    MakeSegmentsSlices(slice, 0);
     slice.slices_map_in_use = std::ranges::any_of(slice.slices_map_rows, std::identity());
     const std::uint32_t perSlice = slice.sliceInsertionCtuNum;
     run.sliceCount = perSlice ? (WidthInCtbs() * HeightInCtbs() - 1) / perSlice + 1
@@ -290,13 +273,13 @@ void CHEVCController::ResumeFrame(Run& run, std::uint32_t before) {
     EncCommParams.contexts[pipeContext] = EncCommParams.contexts[before];
     ++run.sliceCount;
     HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
-    if (encode_row_init % run.contextHeight != 0 &&
-        (slice.slice_count == 0 || slice.slice_count == ~0u))
-        std::ranges::fill(
-            std::span(slice.slices_map_rows).subspan(encode_row_init / 2 / RowsPerMapEntry()),
-            static_cast<std::uint8_t>(SliceAt(slice, encode_row_init - 1) + 1));
-    MakeSegmentsSlices(slice, encode_row_init / 2);
-    slice.slices_map_in_use = std::ranges::any_of(slice.slices_map_rows, std::identity());
+    if (encode_row_init % run.contextHeight == 0 ||
+        (slice.slice_count != 0 && slice.slice_count != ~0u))
+        return;
+    std::ranges::fill(
+        std::span(slice.slices_map_rows).subspan(encode_row_init / 2 / RowsPerMapEntry()),
+        static_cast<std::uint8_t>(SliceAt(slice, encode_row_init - 1) + 1));
+    slice.slices_map_in_use = 1;
 }
 
 /// Whether the units are set up for such a frame already. The scaling weights come with the

@@ -44,10 +44,6 @@ void askForRangeExtension(uCMirelCmd& init) {
 
 void makePyramid(uCMirelCmd& init) { video_of(init).RpsOption = 0; }
 
-void allowNoDependentSegments(uCMirelCmd& init) {
-    init.hevcInit.pps.dependent_slice_segments_enabled_flag = 0;
-}
-
 // clang-format off
 const HevcCase kHevcCases[] = {
     {"FixedQp", [](auto&) {}},
@@ -149,17 +145,6 @@ const HevcCase kHevcCases[] = {
     {"ThreeRunsOfTwoSlices", [](auto& s) {
         s.width = 96, s.height = 416, s.context_rows = 8, s.slices = 2;
         s.rate_control = MIREL_RC_ON; }, 4},
-    {"RunsWithoutDependentSegments", [](auto& s) {
-        s.width = 96, s.height = 416, s.context_rows = 8, s.slices = 2;
-        s.adjust_init = allowNoDependentSegments; }, 4},
-    {"SegmentsOfRowsWithoutDependentOnes", [](auto& s) {
-        s.slices = 2, s.segment_rows = 2, s.adjust_init = allowNoDependentSegments; }, 4},
-    {"SegmentsOfBlocksWithoutDependentOnes", [](auto& s) {
-        s.adjust_init = allowNoDependentSegments;
-        s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.slice.sliceInsertionCtuNum = 12; }; }, 3},
-    {"RunsAndSegmentsWithoutDependentOnes", [](auto& s) {
-        s.width = 64, s.height = 288, s.context_rows = 9, s.segment_rows = 2;
-        s.adjust_init = allowNoDependentSegments; }, 5},
 };
 // clang-format on
 
