@@ -6,11 +6,10 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
-#include <utility>
 
 namespace {
 
-constexpr std::uint32_t never = 0xFFFFFFFF;
+constexpr std::uint32_t never = 0xFFFFFFFF; ///< an IDR period
 constexpr std::uint32_t halfGroup = 4;
 
 /// Layer by place in a group of eight, for streams of so many layers above the base.
@@ -21,10 +20,6 @@ constexpr std::uint16_t layers[][2 * halfGroup] = {{0, 0, 0, 0, 0, 0, 0, 0},
 constexpr std::uint32_t mostLayers = std::size(layers) - 1;
 
 bool IsKnown(std::uint32_t rate) { return rate != 0 && rate != NOT_GIVEN; }
-
-bool IsB(const FrameTypeDecision& decision) {
-    return decision.type == FRAME_TYPE_B || decision.type == FRAME_TYPE_B_NON_REFERENCE;
-}
 
 } // namespace
 
@@ -62,7 +57,6 @@ FrameTypeDecision CFrameType::FrameType(RCFrameInfo* info, std::uint32_t& lowDel
     if (p.hierMode == HIERARCHY_NONE) return {PlainType(*info), 0, 0, false};
     const FrameTypeDecision decision = GroupType(*info);
     if (decision.type == FRAME_TYPE_IDR) p.sinceIdr = 0;
-    CountOn(decision);
     info->groupPosition = p.sinceIdr;
     return decision;
 }
@@ -81,8 +75,6 @@ void CFrameType::Start(const RCFrameInfo& info) {
                     .bCountdown = params.bFrames,
                     .inBRun = false,
                     .sinceIdr = 0,
-                    .countedFrom = 0,
-                    .firstBase = never,
                     .position = 0,
                     .previousPts = pts,
                     .basePts = pts,
@@ -205,30 +197,15 @@ FrameTypeDecision CFrameType::GroupType(const RCFrameInfo& info) {
                          (static_cast<double>(info.pts) - p.previousPts) / duration + 0.5),
                      1u);
     p.previousPts = static_cast<double>(info.pts);
-    // A decoder sees the low bits only: it loses count when half their range is missing. The last
-    // frame within it has to be one that it counts on from.
-    const std::uint32_t range = params.maxPicOrderCntLsb, last = p.countedFrom + range / 2;
-    p.sinceIdr += std::clamp(framesPassed, 1u, std::max(range / 4, 1u));
-    const bool isLast = range != 0 && p.sinceIdr >= last;
-    if (isLast) p.sinceIdr = last;
+    // A decoder sees the low bits only: it loses count when half their range is missing.
+    p.sinceIdr += std::clamp(framesPassed, 1u, std::max(params.maxPicOrderCntLsb / 4, 1u));
 
     const std::uint32_t request = KeyRequest(info);
     const bool isKey = request != 0 || IsKeyFrameDue(p.intra, info);
-    FrameTypeDecision decision =
+    const FrameTypeDecision decision =
         isKey ? KeyFrameOfGroup(info, request, framesPassed) : FrameOfGroup(info, framesPassed);
-    if (isLast && (IsB(decision) || decision.temporalId != 0)) {
-        decision = {FRAME_TYPE_P, 0, 0, decision.reference};
-        p.position = arch::round_up(p.position, GroupSize());
-    }
-    p.inBRun = IsB(decision);
+    p.inBRun = decision.type == FRAME_TYPE_B || decision.type == FRAME_TYPE_B_NON_REFERENCE;
     return decision;
-}
-
-/// B frames are coded behind the frame that ends their run, and the last of them may be any.
-void CFrameType::CountOn(const FrameTypeDecision& decision) {
-    Pass& p = passes[pass];
-    if (decision.temporalId == 0) p.firstBase = std::min(p.firstBase, p.sinceIdr);
-    if (!IsB(decision) && p.firstBase != never) p.countedFrom = std::exchange(p.firstBase, never);
 }
 
 FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, std::uint32_t request,

@@ -56,10 +56,8 @@ class CFrameType {
         std::uint32_t bCountdown;
         bool inBRun;
 
-        std::uint32_t sinceIdr;    ///< frames since the last IDR frame, missing ones too
-        std::uint32_t countedFrom; ///< the base frame from which a decoder counts the next one
-        std::uint32_t firstBase;   ///< shown since the last frame that was no B frame, or `never`
-        std::uint32_t position;    ///< frames since the group's start
+        std::uint32_t sinceIdr; ///< frames since the last IDR frame, missing ones too
+        std::uint32_t position; ///< frames since the group's start
         double previousPts;
         double basePts; ///< of the last base frame
         bool isClosed;  ///< a P frame has ended the group, a key frame follows
@@ -78,7 +76,6 @@ class CFrameType {
 
     std::uint32_t PlainType(const RCFrameInfo& info);
     FrameTypeDecision GroupType(const RCFrameInfo& info);
-    void CountOn(const FrameTypeDecision& decision);
     FrameTypeDecision KeyFrameOfGroup(const RCFrameInfo& info, std::uint32_t request,
                                       std::uint32_t framesPassed);
     FrameTypeDecision FrameOfGroup(const RCFrameInfo& info, std::uint32_t framesPassed);
