@@ -188,7 +188,7 @@ class StatsPipe {
     struct Face {
         u16 window = FE_STATS_NO_WINDOW;
         u16 scale = 0x1000; ///< of white balance's windows, with 12 fraction bits
-        bool enable = false, largeEnough = false, largeAtRest = false;
+        bool enable = false, largeEnough = false;
         bool hasSource = false;
         std::uint64_t source = 0;
         sCIspRectNormalized normalised = {};

@@ -61,7 +61,7 @@ void StatsPipe::UpdateAFFD(const sMetaData& meta, std::optional<sFloatRect> face
     face_.focus = face_.focusDefault;
     face_.normalised = {};
     if (!face) {
-        face_.largeAtRest = face_.largeEnough = false;
+        face_.largeEnough = false;
         return;
     }
     const auto thousandths = [](float part) {
@@ -86,14 +86,9 @@ void StatsPipe::UpdateAFFD(const sMetaData& meta, std::optional<sFloatRect> face
                                       span.start >= std::int64_t{axis.cropStart} + axis.cropSize);
     };
     const Area area = Area::of(rect);
-    const bool visible =
-        PlacedForFocus(rect).size().area() != 0 && !outside(x, area.x) && !outside(y, area.y);
-    // A search lets a small face go. Behind it the face counts as before: one that seemed new would
-    // start the next search.
-    face_.largeAtRest = visible && is_large(rect, 0, face_.largeAtRest);
-    face_.largeEnough = meta.af.lensMode == 0
-                            ? face_.largeAtRest
-                            : visible && is_large(rect, meta.af.lensMode, face_.largeEnough);
+    face_.largeEnough = is_large(rect, meta.af.lensMode, face_.largeEnough) &&
+                        PlacedForFocus(rect).size().area() != 0 && !outside(x, area.x) &&
+                        !outside(y, area.y);
     if (face_.window == FE_STATS_NO_WINDOW || !zoomConfigured_ || !face_.enable ||
         !face_.largeEnough)
         return;

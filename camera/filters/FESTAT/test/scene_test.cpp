@@ -123,14 +123,6 @@ TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
                 EXPECT_NEAR(it->awbWindowSize[3].height, 0.6 * 0.25 * down, 4);
                 EXPECT_EQ(it->afRoiEnable[1], 1u);
                 EXPECT_NEAR(with_face(between)->afWindowStartX[3], 0.1 * across, 4);
-                Results results(meter.camera);
-                sAFMetaData focus = {};
-                for (const bool searches : {true, false}) {
-                    focus.lensMode = searches;
-                    results.post(focus);
-                    meter.After(3);
-                    EXPECT_EQ(with_face(between)->afWindowEnable[3], !searches);
-                }
             }
             const auto it = with_face(0);
             sBTRect back;
