@@ -399,7 +399,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir);
     void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
     bool IsRepeatingIR();
-    bool RepeatsOnlyFloods();
     u32 RepeatingIRFrameSet(u32 lines);
     bool RepeatingIRIsExposed();
     void RepeatingIRInterrupt(bool risingEdge);

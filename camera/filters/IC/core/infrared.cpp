@@ -149,18 +149,11 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
     }
 }
 
-/// Beside a fast camera floods alone take every second pulse, unless they would be as close to each
-/// other anyway: the projector goes out behind a few in frames that are so short.
 void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
-    const auto isShort = [this](u32 lines) {
-        return MicrosecondsOf(lines * SensorConfig().lineLength) < 17'650;
-    };
     const bool repeats = IsRepeatingIR();
     if (repeats) {
         const u32 before = RepeatingIRFrameSet(ir.vFrameSize);
         if (!exposure.irFrameAlone) exposure.irFrameAlone = before;
-        if (isShort(ir.vFrameSize) && !isShort(*exposure.irFrameAlone) && RepeatsOnlyFloods())
-            RepeatingIRFrameSet(2 * ir.vFrameSize);
     }
     // Behind a burst it is the way back, should the sequence end before that.
     if (!repeats || exposure.irBracketing) AEUpdateSplitAndEnque(ir, true);
@@ -170,13 +163,6 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
 bool CImageCaptureAbrin::IsRepeatingIR() {
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
     return queue.UpdateQueueSize() != 0 && queue[queue.UpdateQueueSize() - 1].Repeats();
-}
-
-bool CImageCaptureAbrin::RepeatsOnlyFloods() {
-    CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
-    for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i)
-        if (queue[i].Repeats() && queue[i].tag->pattern != STROBE_TYPE_FLOOD) return false;
-    return true;
 }
 
 /// What it was.

@@ -49,8 +49,7 @@ struct Pair : PoweredBoard {
                 filter.AttachDevice(DEVICE_FOCUS, lens ? lens(i, filter) : nullptr);
                 filter.LensControllerSet(&controller);
             }
-            RawCamera first(*wrapper, 0, base, mode),
-                second(*wrapper, 1, base + 1, hasInfrared ? 0 : mode); // whose modes are alike
+            RawCamera first(*wrapper, 0, base, mode), second(*wrapper, 1, base + 1, mode);
             camera = {&first, &second};
             for (const RawCamera* const it : camera)
                 if (CAutoFocusDevice* const focus = it->filter.DevicesGet().focus)

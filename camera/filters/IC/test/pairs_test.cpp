@@ -1363,27 +1363,6 @@ TEST_F(LitPair, AProjectorsSequenceMissesNoPulse) {
         0);
 }
 
-/// The lasers need their rest. Floods in every fast frame would go out after a few.
-TEST_F(LitPair, FloodsAloneTakeEverySecondPulseOfAFastColourCamera) {
-    constexpr std::uint32_t fast_mode = 4;
-    with_pair<CImageCaptureFiskeDualFront>(
-        [&] {
-            Results infrared(*camera[1]);
-            start();
-            expose(4000, 256, 0, 60 * 256);
-            pass(6);
-            infrared.post(floods()); // of 40 frames a second
-            pass(8), forget();
-            pass(12);
-            expose(3000, 256, 0, 60 * 256);
-            pass(12);
-            EXPECT_NEAR(double(seen[1].size()), seen[0].size() / 2.0, 1);
-            for (const auto& [time, it] : sent[1])
-                EXPECT_GT(it.period_seconds, 0.01765) << it.number;
-        },
-        fast_mode);
-}
-
 TEST_F(LitPair, AnInfraredBurstMissesNoPulse) {
     with_pair<CImageCaptureFiskeDualFront>(
         [&] {
