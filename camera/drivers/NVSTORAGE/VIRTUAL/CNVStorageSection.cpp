@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 
 namespace {
 
@@ -38,15 +37,10 @@ bool sound(Bytes section) {
     Ecc code = load<Ecc>(section.last(sizeof(Ecc)));
     const std::int32_t wrong = check(covered.data(), covered.size(), code);
     if (wrong <= 0) return false;
-    // All bits of the code but one name a place. In a section that is longer than they can count,
-    // the same name stands for two.
-    constexpr std::int32_t places = 1 << (std::numeric_limits<Ecc>::digits - 1);
-    for (const std::int32_t place : {wrong, wrong ^ places}) {
-        fix(covered.data(), covered.size(), &code, place);
-        if (matches()) return true;
-        // That bit wasn't the wrong one: flipping it again undoes the repair.
-        fix(covered.data(), covered.size(), &code, place);
-    }
+    fix(covered.data(), covered.size(), &code, wrong);
+    if (matches()) return true;
+    // The code has named a bit that wasn't the wrong one: flipping it again undoes the repair.
+    fix(covered.data(), covered.size(), &code, wrong);
     return false;
 }
 

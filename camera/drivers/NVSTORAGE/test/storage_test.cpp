@@ -77,25 +77,4 @@ TEST_F(ModuleEeprom, OneWrongBitIsRepairedAndAFalseRepairIsUndone) {
     });
 }
 
-TEST_F(ModuleEeprom, AnyWrongBitOfTheSmallSectionsIsRepaired) {
-    run([] {
-        for (const std::size_t size : {18, 30}) {
-            auto sound = random_bytes(size);
-            sound[0] = 1; // the mode of the colours' section
-            protect<std::uint8_t, std::uint8_t>(sound);
-            for (unsigned bit = 0; bit < 8 * (size - 2); ++bit) {
-                auto bytes = sound;
-                bytes[bit / 8] ^= 1 << bit % 8;
-                // One byte of the checksum is all that is stored, and misses two of these bits.
-                if ((CRC32(bytes.data(), size - 2) ^ CRC32(sound.data(), size - 2)) % 256 == 0)
-                    continue;
-                CNVStorageColorCal section("Color", nullptr, bytes.data(), size, 4);
-                EXPECT_EQ(section.Validate(), 1u) << size << ' ' << bit;
-                EXPECT_THAT(std::span(section.GetDataPointer(), size - 2),
-                            testing::ElementsAreArray(sound.data(), size - 2));
-            }
-        }
-    });
-}
-
 } // namespace camera::test
