@@ -14,8 +14,7 @@ float FwDetectorDblExpTemporalFilter::filter(float sample) {
 }
 
 void FwDetectorDblExpTemporalFilter::Resume(const sCIspFwDetectorTemporalFilterCheckpoint& from) {
-    constexpr float most = 1e6f; // no angle, distance or score comes near
-    const bool isSound = std::abs(from.level) < most && std::abs(from.trend) < most;
+    const bool isSound = std::isfinite(from.level) && std::isfinite(from.trend);
     state = isSound ? from.state : empty;
     level = isSound ? from.level : 0, trend = isSound ? from.trend : 0;
 }

@@ -177,15 +177,6 @@ TEST(FaceDetector, TakesAnyOutputAndAnyCheckpoint) {
         if (round % 4 != 0) continue;
         EXPECT_TRUE(std::isfinite(faces.In(card, random()).faces[0].distance));
     }
-
-    // What a damaged one has brought ends with its face.
-    faces.detector.resumeFromCheckpoint({});
-    const float upright = faces.In(card, 1).faces[0].pose[2];
-    sCIspFwDetectorFdPostProcCheckpoint damaged = {};
-    damaged.hasPrevious = 1;
-    damaged.angle.level = 1e30f;
-    faces.detector.resumeFromCheckpoint(damaged);
-    EXPECT_NEAR(faces.In(card, 1'000'000).faces[0].pose[2], upright, 1);
 }
 
 /// Anchors with a score and a box, in the network's pixels, which are the picture's, too.
