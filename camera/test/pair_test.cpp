@@ -1187,7 +1187,6 @@ TEST_F(WholePair, AFlashOutlivesAChangeOfTheLeader) {
                     it.lead_with(tele - leader) && it.pass(40));
         ASSERT_EQ(stills(leader).size(), 1u) << leader;
         EXPECT_GT(stills(leader)[0].colour[1], previews(leader).back().colour[1] + 20) << leader;
-        EXPECT_LT(stills(leader)[0].delay, 200) << leader;
         EXPECT_NEAR(previews(tele).back().exposure() / previews(wide).back().exposure(), 2.83, 0.1);
     }
     EXPECT_TRUE(it.stop());

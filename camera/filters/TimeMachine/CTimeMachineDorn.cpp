@@ -74,7 +74,6 @@ void CTimeMachineDorn::PairingEnd() {
     for (std::size_t ch = 0; ch < chDescr.size(); ++ch) {
         WaitingPushOut(ch);
         chDescr[ch].framesInGroup = 1;
-        chDescr[ch].bUnmeasured = false;
     }
 }
 

@@ -49,7 +49,6 @@ struct ChTimeMachineState : CaptureParams {
 
     // The capture that is under way.
     bool bLiveCapture = false;       ///< a bracket or a flash has begun, and not ended
-    bool bUnmeasured = false;        ///< its group's statistics are of previews only
     std::uint32_t bracketsTaken = 0; ///< as its last frame told
     CaptureParams nextBurst;         ///< it was ordered while the frames of another one were coming
     std::uint8_t lastRequestIndex = noRequest;

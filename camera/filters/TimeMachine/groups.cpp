@@ -77,7 +77,6 @@ void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
     }
     if (HasOwnWhite(ch, meta)) MatchesTake(ch, meta.awb);
     if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
-    chDescr[ch].bUnmeasured = false;
     FrameProcess(chDescr[ch], in, hadPartners);
 }
 
@@ -145,13 +144,9 @@ void CTimeMachineDorn::MembersDescribe() {
     // Not always the one that is shown.
     const auto measured = std::ranges::find_if(
         group_.Members(), [&](const Group::Member& it) { return HasOwnWhite(it.ch, *it.meta); });
-    const bool unmeasured = std::ranges::any_of(group_.Members(), [](const Group::Member& it) {
-        return it.meta->masterCam && it.meta->format.path == STREAMING_MODE_SIF_DMA;
-    });
 
     if (measured != group_.Members().end()) MatchesTake(measured->ch, measured->meta->awb);
     for (const Group::Member& member : group_.Members()) {
-        chDescr[member.ch].bUnmeasured = unmeasured;
         if (member.ch <= TELE_CAM_CH)
             chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
         if (member.ch <= TELE_CAM_CH) SlaveAWBProcess(member.ch, *member.meta);

@@ -23,8 +23,7 @@ sMultiPassProcessing MultiPassOf(const ChTimeMachineState& channel, const sMetaD
         if (channel.bFlashMultiPass) passes.multiPassMode = MULTI_PASS_MODE_FLASH_CAPTURE;
         // Where only previews get statistics, a white balance of the still's own would never come.
         passes.secondBracketForm =
-            channel.bFlashMultiPass &&
-            (channel.bUnmeasured || meta.format.path == STREAMING_MODE_SIF_DMA);
+            channel.bFlashMultiPass && meta.format.path == STREAMING_MODE_SIF_DMA;
     } else if ((bracketing == 6 || bracketing == 1) && meta.ae.bracketEV < 0 &&
                !is_infrared(meta)) {
         passes.multiPassMode = MULTI_PASS_MODE_HDR_CAPTURE;

@@ -128,23 +128,6 @@ TEST_F(Pairing, BothPreviewsTellTheHostTheSameCountThoughTheyAreKept) {
     });
 }
 
-/// Statistics that are taken from memory are of previews only, so it has none beside its partner.
-TEST_F(Pairing, ACameraThatHasLeftItsPartnerMeasuresItsFlashsWhiteAgain) {
-    paired([&] {
-        for (const auto& [frames, path, awaited] :
-             {std::tuple{"W1 t1", STREAMING_MODE_SIF_DMA, false},
-              {"W2!", STREAMING_MODE_DMA, true}}) {
-            arrive(frames, [&](sMetaData& meta) {
-                meta.format.path = path;
-                meta.tm.bFlashCapture = meta.flash.kind = 1;
-            });
-            EXPECT_EQ(!sMultiPassProcessing::of(sent().at(0).info.multiPass).secondBracketForm,
-                      awaited);
-            tm->MSControlEnable(0);
-        }
-    });
-}
-
 TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
     paired([&] {
         std::uint32_t mask = 1;
