@@ -5,7 +5,6 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
 #include "camera/drivers/LensCtrlDrv/CLensCtrlApsDrv.h"
-#include "camera/drivers/LensCtrlDrv/places.h"
 #include "camera/wire/properties.h"
 #include "pellum/objects/CLogger.h"
 
@@ -161,12 +160,6 @@ int CLensCtrlApsDrv::AFSearchLimitsSet(std::uint32_t lower, std::uint32_t upper)
 int CLensCtrlApsDrv::ApsFocusOffsetOverwrite(std::int32_t offset, bool persistent) {
     Trace("ApsFocusOffsetOverwrite");
     if (!HasApsOrGcol()) return no_aps;
-    // The chip's driver adds small ones up, and takes a larger one as it is.
-    const bool adds = !persistent && std::clamp(offset, -farthest, farthest) == offset;
-    if (adds && hostOffset_ && !hostOffset_->persistent && !hostOffset_->isOlder)
-        hostOffset_->value = lens::sum(hostOffset_->value, offset);
-    else
-        hostOffset_ = {offset, persistent};
     pAF->SetRecalibratedOffsetValue(offset, persistent);
     return 0;
 }
@@ -201,12 +194,7 @@ int CLensCtrlApsDrv::ApsReCalSet(const void* info, std::uint64_t size) {
                           .focusOffset = it.Little(13)};
     }
     if (!HasAps()) return no_aps;
-    if (hostOffset_) hostOffset_->isOlder = true;
-    Recalibrate();
-    return 0;
-}
 
-void CLensCtrlApsDrv::Recalibrate() {
     const RecalibrationRecord& it = apsRecalRecord;
     const auto take_raw = [&](std::int16_t drive, int x, int y) {
         pAF->SetRecalibratedApsRawOffsetValue(it.west, it.east, it.temperature, drive, x, y, true);
@@ -230,7 +218,7 @@ void CLensCtrlApsDrv::Recalibrate() {
         break;
     case 7: {
         int x = 0, y = 0;
-        if (is_one_of(pSensor->GetProjectID(), {23, 24, 25, 35, 36, 44, 54})) {
+        if (is_one_of(project, {23, 24, 25, 35, 36, 44, 54})) {
             x = static_cast<int>(it.oisX * 256);
             y = static_cast<int>(it.oisY * 256);
             if (pOis != nullptr) pOis->OisGetPositionWoFudge(x, y, &x, &y);
@@ -243,20 +231,7 @@ void CLensCtrlApsDrv::Recalibrate() {
         pAF->SetRecalibratedOffsetValue(it.focusOffset, false);
         break;
     }
-}
-
-void CLensCtrlApsDrv::ApsCalibrationDataSet(const sApsCalData& record) {
-    const float shift = pAF->apsControl.endstopOffset; // may be newer than the host's
-    pAF->APSCalibrationDataSet(&record);
-    // Each adds to the one before or replaces it, so they come in the host's order.
-    const auto correct = [&](bool older) {
-        if (hostOffset_ && hostOffset_->isOlder == older)
-            pAF->SetRecalibratedOffsetValue(hostOffset_->value, hostOffset_->persistent);
-    };
-    correct(true);
-    if (HasAps()) Recalibrate();
-    correct(false);
-    pAF->apsControl.endstopOffset = shift;
+    return 0;
 }
 
 // --- the start's calibrations --------------------------------------------------------------------

@@ -69,8 +69,6 @@ class CLensCtrlApsDrv : public CObject {
     // --- with the lens and its capture ---
     void ApsInit();          ///< once, after the construction
     void ApsInitParameter(); ///< and before each capture
-    /// The sensor has a new record; what the host has corrected stays.
-    void ApsCalibrationDataSet(const sApsCalData& record);
     void ApsStart(bool keepTarget);
     void ApsStop();
 
@@ -218,7 +216,6 @@ class CLensCtrlApsDrv : public CObject {
     bool apsMetaEnable = false, apsReducedMetaEnable = false;
 
   private:
-    void Recalibrate();
     int InnerLoopPost(InnerLoopEvent event);
     void PowerInnerLoop();
     int ApsInnerLoopEnable();
@@ -261,13 +258,6 @@ class CLensCtrlApsDrv : public CObject {
     void CheckTimeout(int valid);
     void OffsetFailed();
     void ApsStartupCalStatsSet();
-
-    struct FocusOffset {
-        std::int32_t value;
-        bool persistent;
-        bool isOlder = false; ///< than the recalibration
-    };
-    std::optional<FocusOffset> hostOffset_;
 
     bool hasGcol_ = false, isStarted_ = false;
     bool isTakenOver_ = false; ///< by another mode, controller or capture, as of the next sample

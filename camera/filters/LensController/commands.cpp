@@ -297,7 +297,7 @@ void CLensControllerEsko::NVMDataExchange() {
         // A lens in use would lose what it has learned of its sensors, and jump. Its next session
         // begins with the sensor's record.
         if (!channels_[0].hasCaptured && wide->Sensor()->ApsCalDataGet(aps.get()) == 0)
-            channels_[0].driver->ApsCalibrationDataSet(*aps);
+            wide->Focus()->APSCalibrationDataSet(aps.get());
     } else {
         CLogger::Print("%s: Blank TELE Extrinsic Cal data, exchange failed\n", name);
     }

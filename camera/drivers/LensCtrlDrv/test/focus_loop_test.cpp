@@ -347,32 +347,6 @@ TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
     });
 }
 
-TEST_F(FocusLoop, KeepsWhatTheHostHasCorrectedWithANewRecord) {
-    with_loop(fittings[1], {}, {}, [&](Loop& loop) {
-        const auto target = [&] { return loop.ApsDistanceSet(300 << 8), loop.apsTarget; };
-        const std::int32_t factory = target();
-        std::vector<std::uint8_t> recalibration(54);
-        recalibration[4] = 5;       // also with the nominal focal length
-        recalibration[4 + 14] = 20; // µm
-        loop.ApsReCalSet(recalibration.data(), recalibration.size());
-        const std::int32_t recalibrated = target();
-        loop.ApsFocusOffsetOverwrite(fixed(4), false);
-        loop.ApsFocusOffsetOverwrite(fixed(6), false);
-        loop.ApsRawOffset(100, 0, 25 << 8, 0, 0, 0, 0);
-        const std::int32_t corrected = target();
-        const float shift = driver->apsControl.endstopOffset;
-        EXPECT_NE(recalibrated, factory);
-        EXPECT_NEAR(corrected, recalibrated - fixed(10), 1);
-        loop.ApsCalibrationDataSet(*aps);
-        EXPECT_EQ(target(), corrected);
-        EXPECT_EQ(driver->apsControl.endstopOffset, shift);
-
-        loop.ApsReCalSet(recalibration.data(), recalibration.size());
-        loop.ApsCalibrationDataSet(*aps);
-        EXPECT_EQ(target(), recalibrated) << "the newer correction counts";
-    });
-}
-
 TEST_F(FocusLoop, FocusesOnFractionsOfACentimetre) {
     with_loop(fittings[1], {}, {}, [&](Loop& loop) {
         const auto target = [&](double centimetres) {

@@ -7,7 +7,6 @@
 #include "camera/records/capture/pins.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/host/sections_lens.h"
-#include "camera/records/lens/focus_calibration.h"
 #include "camera/records/metadata.h"
 #include "camera/system/test/board.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
@@ -29,7 +28,6 @@ struct RecordedActuator : CAutoFocusDevice {
     void APSGetRawActuatorValue(short* code) override { *code = drive; }
     short APSGetZeroCode() const override { return zero; }
     void APSCalibrationDataSet(const sApsCalData*) override { say("record"); }
-    void SetRecalibratedOffsetValue(int offset, bool) override { say(std::to_string(offset)); }
 
     int say(const std::string& what) { return told += what + " ", 0; }
     std::string take() { return std::exchange(told, ""); }
@@ -40,11 +38,7 @@ struct RecordedActuator : CAutoFocusDevice {
 /// Of a rear pair, whose places only one of the two may know.
 struct Module : Sensor {
     explicit Module(bool it) : knows(it) {}
-    int ApsCalDataGet(sApsCalData* data) override {
-        data->CameraBuild = 1;
-        data->vcmSensitivity = 1;
-        return 0;
-    }
+    int ApsCalDataGet(sApsCalData*) override { return 0; }
     int ExtBaseCalDataGet(sExtBaseCalData*) override { return knows ? 0 : 1; }
     int ExtBaseCalDataSet(sExtBaseCalData*) override { return 0; }
     const bool knows;
@@ -184,7 +178,6 @@ TEST_F(LensController, TicksAThousandTimesASecondWhileACameraCaptures) {
 TEST_F(LensController, ALensInUseKeepsItsRecordWhenTheSecondCameraJoins) {
     with_lens([&](Lenses& lenses, RecordedActuator& tele) {
         RecordedActuator wide(CSystemConfigurator::Instance()->DummyInstanceGet());
-        wide.ApsEnabledSet(1);
         Module first(false), second(true);
         lenses.SetupLensDeviceByChannel(0, &wide, nullptr, &first, this);
         const auto join = [&] {
@@ -194,8 +187,6 @@ TEST_F(LensController, ALensInUseKeepsItsRecordWhenTheSecondCameraJoins) {
             return wide.take();
         };
         EXPECT_EQ(join(), "record ");
-        lenses.ApsFocusOffsetOverwrite(0, 5, false);
-        EXPECT_EQ(join(), "record 5 ") << "and what the host has corrected";
         lenses.CaptureStart(0, true);
         EXPECT_EQ(join(), "");
         lenses.CaptureStart(0, false);
