@@ -208,9 +208,8 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_FRAME_FITS;
     const u32 before = std::exchange(ae.exposure, std::max(ExposureOf(time), 1u));
     const u32 lines = std::exchange(ae.vFrameSize, 0);
-    // Frames get longer for a second exposure that is on, but not to switch one on. One of a pair
-    // may be on in the partner alone: then it has its rows here, too.
-    SecondExposureChoose(ae, ae.RDOffset != 0 ? 0 : SensorConfig().maxFps);
+    // Frames get longer for a second exposure that is on, but not to switch one on.
+    SecondExposureChoose(ae, ae.sifrSkipRatio != 0 ? 0 : SensorConfig().maxFps);
     AdjustExposure(ae, false);
     FloodFollow(ae, before, lines);
     ValueByHandEnd(ae.updateFlags);

@@ -137,10 +137,8 @@ void CImageCaptureFiskeDualPrime::ExposuresApply(std::size_t reference, bool bot
     sAEMetaDataExt& ae = camera.deferredAE;
     if (ae.exposure == 0) return;
     // Only a new result says whether there is to be a second exposure: a camera that has just taken
-    // the lead still has it off. So has one that nobody looks at, and what is set by hand starts
-    // from there. Who wants none leaves it no rows.
-    if (ae.updateFlags != 0 && (ae.sifrSkipRatio != 0 || ae.RDOffset == 0))
-        sifrSkipRatio_ = ae.sifrSkipRatio;
+    // the lead still has it off.
+    if (ae.updateFlags != 0) sifrSkipRatio_ = ae.sifrSkipRatio;
     if (both) {
         // The other sensor must be able to keep up.
         const ic::SensorTiming own = camera.Timing(), theirs = other.Timing();

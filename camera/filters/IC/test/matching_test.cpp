@@ -53,6 +53,16 @@ TEST(ExposureMatching, TheSecondExposureAvoidsBanding) {
     }
 }
 
+TEST(ExposureMatching, AQuarterOfTheLightIsAQuarterAlsoUnderACap) {
+    ic::MatchRules capped = {sensor, sensor, true};
+    capped.maxGain = 4096;
+    const ic::MatchedExposure leaders = {5 * ms, 3000, 256, 512, 256, {ms, 1000, 320, 256, 512}};
+    const auto it = ic::ExposureMatching(capped, leaders);
+    const ic::MatchedExposure second = {it.second.clocks, 0, it.second.analogGain,
+                                        it.second.sensorGain, it.second.ispGain};
+    EXPECT_NEAR(second.Product() / it.Product(), 0.25, 0.01);
+}
+
 TEST(DistortionInfo, AllLayoutsGiveMillionthsAndWrongOrdersNothing) {
     sDistortionCalData exact = {}, old = {}, recent = {};
     exact.version = DISTORTION_Y37, old.version = DISTORTION_V5, recent.version = DISTORTION_H2;

@@ -188,42 +188,6 @@ TEST_F(Pair, WhoeverLeadsHasItsSecondExposureThoughNoNewOneIsAskedFor) {
         sifr_mode);
 }
 
-TEST_F(Pair, APreviewKeepsItsHighlightsWhateverIsSetByHandInTheCameraThatMeters) {
-    constexpr std::uint32_t sifr_mode = 9, sixteen = 16 * 256;
-    constexpr std::uint16_t twice = 512;
-    cameras.fit(0, chip::imx353, cameras[0].module);
-    with_pair(
-        [&] {
-            CSystemConfigurator::Instance()->StatsMasterSet(0);
-            CSystemConfigurator::Instance()->StatsMasterModeSet(eCIspStatsMasterMode{1});
-            write(PairFilter::PREVIEW_MASTER, 1);
-            start(1);
-            double share = 0; // of the first exposure's light
-            on_frame = [&](unsigned i, const auto& frame) {
-                const sAEMetaData& ae = frame->ae;
-                if (i == 1)
-                    share = frame->sifrActive * double(ae.sifrShutter) * ae.sifrAG *
-                            ae.sifrSensorDigitalGain * ae.sifrDG /
-                            (double(ae.exposure) * ae.gainAnalog * ae.gainSensor * ae.gainDigi);
-            };
-            CICBase& wide = camera[0]->filter;
-            const std::pair<const char*, std::function<void()>> orders[] = {
-                {"exposure", [&] { expose(8000, twice); }},
-                {"gain", [&] { wide.ManualAnalogGainSet(0, twice, true); }},
-                {"ratio", [&] { wide.SensorHdrRatioSet(0, 256); }},
-                {"time", [&] { wide.ManualExposureTimeSet(0, 25'000, true); }},
-                {"sensor's gain", [&] { wide.ManualSensorDigitalGainSet(0, twice, true); }},
-                {"cap", [&] { write(property::follower_gain_cap, sixteen, 1); }},
-            };
-            for (const auto& [what, order] : orders) {
-                order();
-                pass(8);
-                EXPECT_NEAR(share, 0.25, 0.01) << what;
-            }
-        },
-        sifr_mode);
-}
-
 using TeleCamera = std::pair<const chip::SensorChip*, std::uint32_t>; ///< and its mode
 struct PairWith : Pair, testing::WithParamInterface<TeleCamera> {};
 INSTANTIATE_TEST_SUITE_P(, PairWith,
