@@ -198,8 +198,6 @@ TEST_F(ObedientProjector, GoesOnWithAnExposureByHandUnlessItIsOff) {
                 tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>({.bias = 64}));
     pass(a_while);
     EXPECT_GT(pulses_at(3000), 0u) << "longer than before";
-    for (const std::uint32_t microseconds : {4000, 6000})
-        EXPECT_GT(pulses_for(microseconds), 0u) << "its time alone";
     ASSERT_TRUE(tell<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>({.time = 5000}));
     pass(a_while);
     EXPECT_GT(pulses_in(a_while), 0u) << "without a rate";

@@ -515,7 +515,6 @@ class CImageCaptureAbrin : public CICBase, private FocusMoves::Owner {
     void CmdProcWindowSizeSet(eProcWindow window, const sBTRect* region, const sRectSize* size);
     void CmdCapturePrepare(eCICStillCapturePrepareType type);
     void CmdExposureTimeSet(u32 time);
-    void FloodFollow(sAEMetaDataExt& ae, u32 before, u32 lines);
     void CmdGainSet(const char* name, eAERequest which, u16 gain);
     void CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode);
     void CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag);

@@ -206,30 +206,12 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     if (!ManualUpdateAllowed("CmdExposureTimeSet")) return;
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_FRAME_FITS;
-    const u32 before = std::exchange(ae.exposure, std::max(ExposureOf(time), 1u));
-    const u32 lines = std::exchange(ae.vFrameSize, 0);
+    ae.exposure = std::max(ExposureOf(time), 1u);
+    ae.vFrameSize = 0;
     // Frames get longer for a second exposure that is on, but not to switch one on.
     SecondExposureChoose(ae, ae.sifrSkipRatio != 0 ? 0 : SensorConfig().maxFps);
     AdjustExposure(ae, false);
-    FloodFollow(ae, before, lines);
     ValueByHandEnd(ae.updateFlags);
-}
-
-/// A pulse may be no longer than it was asked for, so exposure control's is asked for anew with the
-/// new time. It only goes on: nobody has put it out, or light of his in its place. `before` and
-/// `lines` are the time and the frame length until then. Floods that come closer end soon.
-void CImageCaptureAbrin::FloodFollow(sAEMetaDataExt& ae, u32 before, u32 lines) {
-    constexpr u32 apart = 16'500; // µs at least
-    if (ae.strobePattern != STROBE_TYPE_FLOOD || hProjector == nullptr ||
-        !hProjector->KeepsLight() || exposure.lightIsHosts || IsBeingProgrammed() ||
-        exposure.irUpdateQueue.UpdateQueueSize() != 0 ||
-        MicrosecondsOf(ae.exposure) > hProjector->LongestPulse())
-        return;
-    ae.updateFlags |= AE_REQUEST_INFRARED;
-    ae.ir.pattern = STROBE_TYPE_FLOOD;
-    const u32 least = ExposureOf(apart) + ae.exposure - std::min(before, ae.exposure);
-    const u32 leastLines = ic::quotient(least, SensorConfig().lineLength) + 1;
-    ae.vFrameSize = std::max({ae.vFrameSize, lines, leastLines});
 }
 
 void CImageCaptureAbrin::CmdGainSet(const char* name, eAERequest which, u16 gain) {

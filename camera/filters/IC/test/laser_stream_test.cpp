@@ -916,7 +916,7 @@ TEST_F(LaserStream, AProgrammeGoesOnBehindABurst) {
 }
 
 /// The light by hand that "off" has darkened here still gets its turn.
-TEST_F(LaserStream, ATimeByHandBringsNoFloodBackThatIsOff) {
+TEST_F(LaserStream, AnExposureByHandBringsNoFloodBackThatIsOff) {
     lit({dark}, [&] {
         Results results(*camera);
         unsigned calibrated[3] = {0, 0, 222'000 / 25};
@@ -932,7 +932,10 @@ TEST_F(LaserStream, ATimeByHandBringsNoFloodBackThatIsOff) {
         EXPECT_GT(model.laser.pulses, 0u);
         set(1000, fenwa::modes[1], 1);
         camera->filter.LEDTurnOff(0);
-        camera->filter.ManualExposureTimeSet(0, 900, true);
+        after(*camera, 8);
+        flood.aeMode = AE_UPDATE_MANUAL;
+        ++flood.counter;
+        results.post(flood);
         after(*camera, 8);
         const unsigned pulses = model.laser.pulses;
         after(*camera, 4);
