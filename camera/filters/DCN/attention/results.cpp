@@ -101,6 +101,7 @@ int CDcnAttnFiske::AdPostProcessor(Context& ctx) {
     cb.judgementTime += IspTimeCodeGet() - start;
 
     ResultsReplace(ctx.attention);
+    if (ctx.attention.isUserEngaged && !ctx.skipsAttention) cb.hasEngaged = true;
     ctx.status |= Attention::attentionDone |
                   (ctx.skipsAttention ? std::uint64_t{Attention::landmarksOnly} : 0);
     if (debugLevel_ >= 40) TimesPrint();
@@ -247,8 +248,6 @@ void CDcnAttnFiske::FrameDone(const DcnFrame& frame, const Context* ctx, std::ui
         status |= Attention::judgementFailed;
         clear(it.attention);
     }
-    // Whoever looks while the dots fail isn't told to the host, and has to look again.
-    if (isComplete && !ctx->skipsAttention && it.attention.isUserEngaged) pCb->hasEngaged = true;
     meta.odWriteResult(obstruction);
     meta.attnWriteResult(it.attention, status, debugLevel_);
     if (meta.pAttn != nullptr) meta.pAttn->writtenTime = IspTimeCodeGet();

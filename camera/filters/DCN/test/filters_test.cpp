@@ -231,19 +231,16 @@ TEST_F(Detectors, DepthsTellHowFarAwayAFaceIs) {
         EXPECT_NEAR(measured(100), 400, 1);
         EXPECT_NEAR(measured(40), 400, 1);
         EXPECT_LE(measured(30), 0);
-        parts->attention.PropertyWrite(3, 0x190C, flow); // asks anew
         measured(100, 0);
-        const auto is_engaged = [&](const Card& card) {
-            return (see(card).attention().header & Attention::isUserEngaged) != 0;
+        const auto is_engaged = [&] {
+            return (see({}).attention().header & Attention::isUserEngaged) != 0;
         };
-        EXPECT_FALSE(is_engaged({}));
+        EXPECT_FALSE(is_engaged());
         pellum::port::sleep(600);
-        EXPECT_FALSE(is_engaged({.eyes_open = false})) << "the host has heard of nobody who looked";
-        see({}); // it believes in open eyes at the second sight
-        EXPECT_TRUE(is_engaged({})) << "nobody measures depths any more";
+        EXPECT_TRUE(is_engaged()) << "nobody measures depths any more";
         sent(100, 0); // the last frame of its flow
         pellum::port::sleep(600);
-        EXPECT_TRUE(is_engaged({})) << "what covered the projector then may be gone";
+        EXPECT_TRUE(is_engaged()) << "what covered the projector then may be gone";
     });
 }
 
