@@ -154,11 +154,7 @@ int CAutoFocusStabilised::MoveToPosition(unsigned short position) {
 }
 
 int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
-    if (on && !focusEnabled_) {
-        // The next motion brings it back, even if gravity is what it was.
-        untouched_ = currentDac_;
-        gravityZOverrideActive_ = true;
-    }
+    if (on && !focusEnabled_) untouched_ = currentDac_;
     focusEnabled_ = on;
     fixedDac_ = static_cast<std::uint16_t>(
         std::min<int>(position << (chip_.limitBits - chip_.fixedBits), HighestDac()));

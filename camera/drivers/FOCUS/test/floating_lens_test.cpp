@@ -166,17 +166,15 @@ TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
     });
 }
 
-TEST_F(FloatingLens, ComesBackOnceTheHostLetsGoOfItWhetherTheDeviceTurnsOrNot) {
+TEST_F(FloatingLens, ComesBackAtTheNextTurnOnceTheHostLetsGoOfIt) {
     with_each([&](const Fitting&) {
         driver->MoveToPosition(128);
         const double before = place().z;
-        for (const float gravity : {1.0f, 0.9f}) {
-            driver->FocusEnable(false, 700);
-            EXPECT_GT(std::abs(place().z - before), 20);
-            driver->FocusEnable(true, 0);
-            driver->UpdateZGravity(gravity, true);
-            EXPECT_NEAR(place().z, before, 1) << gravity;
-        }
+        driver->FocusEnable(false, 700);
+        EXPECT_GT(std::abs(place().z - before), 20);
+        driver->FocusEnable(true, 0);
+        driver->UpdateZGravity(0.9f, true);
+        EXPECT_NEAR(place().z, before, 1);
     });
 }
 
