@@ -17,9 +17,8 @@ enum eTMMultiPassEvent : int {
 /// What the pictures of one order have in common: those from the history, and a burst's that are
 /// still to come.
 struct CaptureParams {
-    bool bStillCap = false;   ///< it leaves its frames in the history
-    bool begun = false;       ///< a burst, from its first frame on
-    bool keepsTuning = false; ///< the table isn't its own, but a later burst's
+    bool bStillCap = false; ///< it leaves its frames in the history
+    bool begun = false;     ///< a burst, from its first frame on
     std::uint32_t captureFlags = 0;
     HeldBuffer refLtm, refMeta; ///< of the frame whose settings a bracket shares
     std::uint8_t bracketIndex = 0;

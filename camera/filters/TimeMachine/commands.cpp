@@ -224,7 +224,6 @@ void CTimeMachine::CmdBracketingTuningSet(const Head& head,
         return CAMERA_REFUSE("%s: a bracket of %u frames", NameGet(), count);
     std::memmove(&descr->bracketingTuningInfo, tuning, sizeof(*tuning));
     descr->bracketingTuningInfo.bracketCount = count;
-    descr->keepsTuning = descr->begun;
 }
 
 // --- the host's own jobs -------------------------------------------------------------------------

@@ -36,9 +36,8 @@ sMultiPassProcessing MultiPassOf(const ChTimeMachineState& channel, const sMetaD
     return passes;
 }
 
-void SetMultiPassPerBracket(ChTimeMachineState& channel, const sMetaData& meta,
+void SetMultiPassPerBracket(sCIspBracketingTuningInfo& tuning, const sMetaData& meta,
                             sMultiPassProcessing& passes) {
-    sCIspBracketingTuningInfo& tuning = channel.bracketingTuningInfo;
     const std::uint32_t number = meta.tm.uBracketingCount;
     if (is_infrared(meta) || !is_unified_bracket(meta.ae.bracketMode) ||
         number >= tuning.bracketCount)
@@ -50,7 +49,7 @@ void SetMultiPassPerBracket(ChTimeMachineState& channel, const sMetaData& meta,
         passes.multiPassMode = bracket.preservePedestal != 0
                                    ? MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE
                                    : MULTI_PASS_MODE_HDR_CAPTURE;
-    if (number == tuning.bracketCount - 1 && !channel.keepsTuning) tuning.bracketCount = 0;
+    if (number == tuning.bracketCount - 1) tuning.bracketCount = 0;
 }
 
 // --- a still whose passes are sent one by one ----------------------------------------------------

@@ -6,7 +6,7 @@
 sMultiPassProcessing MultiPassOf(const ChTimeMachineState& channel, const sMetaData& meta);
 
 /// Applies the host's tuning for this frame of a bracket. The bracket's last frame uses it up.
-void SetMultiPassPerBracket(ChTimeMachineState& channel, const sMetaData& meta,
+void SetMultiPassPerBracket(sCIspBracketingTuningInfo& tuning, const sMetaData& meta,
                             sMultiPassProcessing& passes);
 
 /// Whether a flash frame goes out a second time, to have red eyes removed.

@@ -64,7 +64,6 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
         bursts[it.ch] = std::exchange(it.Shared(), {});
         it.bStillCap = request.stillCapture != 0;
         it.captureFlags = request.captureFlags;
-        it.keepsTuning = bursts[it.ch].begun;
     }
     const u32 lost = total(&Descr::framesDroppedTotal), sent = total(&Descr::stillsSent);
     bool served =
@@ -75,7 +74,6 @@ bool CTimeMachine::SnapShotServe(std::size_t channel, const SnapShotOrder& order
     const bool more = served && request.captureFlags & CAPTURE_FLAG_MORE_REQUESTS;
     for (Descr& it : chDescr) {
         CaptureParams own = std::exchange(it.Shared(), std::move(bursts[it.ch]));
-        own.keepsTuning = false; // the table is for the rest of this burst
         if (more && order.cameras >> it.ch & 1) it.NewestBurst() = std::move(own);
     }
     return served;
@@ -251,7 +249,7 @@ bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
     const bool numbered = HasCaptureTrigger(still) ? !flash && IsBracketFrame(still)
                                                    : descr.captureFlags & CAPTURE_FLAG_BRACKET;
     still.tm.uBracketingCount = numbered ? descr.bracketIndex++ : 0;
-    SetMultiPassPerBracket(descr, still, passes);
+    SetMultiPassPerBracket(descr.bracketingTuningInfo, still, passes);
     if (flash || IsBracketFrame(still))
         descr.lastRequestIndex = Descr::noRequest;
     else if (is_kept(descr, still))

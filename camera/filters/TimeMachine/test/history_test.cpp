@@ -515,7 +515,7 @@ TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
             for (int i = 1; i < 4; ++i) {
                 const Sent still = next(i == 3);
                 EXPECT_EQ(still.meta.tm.uBracketingCount, i);
-                EXPECT_TRUE(is_tuned(still));
+                EXPECT_EQ(is_tuned(still), burst == 0);
                 EXPECT_EQ(still.meta.wbGains[0], gains[burst]);
                 if (i == 3) continue;
                 if (burst == 0 && i == 1) order(1);
