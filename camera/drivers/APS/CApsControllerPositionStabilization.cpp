@@ -70,15 +70,6 @@ float CApsControllerPositionStabilization::run(float reference, float measuremen
 void CApsControllerPositionStabilization::reset() {
     memory_ = {};
     offset_ = 0;
-    gravityAtStart_.reset();
-    gravity_ = 0;
-}
-
-/// The drive with which the loop began holds the lens against the gravity of that time. The sag is
-/// that from a lens which looks up to one which looks down.
-void CApsControllerPositionStabilization::setGravity(float g) {
-    if (!gravityAtStart_) gravityAtStart_ = g;
-    gravity_ = (*gravityAtStart_ - g) / 2;
 }
 
 void CApsControllerPositionStabilization::init(float position) {

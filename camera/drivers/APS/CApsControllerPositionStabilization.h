@@ -5,7 +5,6 @@
 #include "camera/drivers/APS/CApsController.h"
 #include "camera/numerics/state_space.h"
 
-#include <optional>
 #include <span>
 
 /// Gains of the estimate of place and speed, and of place, speed, last drive and integrated error.
@@ -35,7 +34,7 @@ class CApsControllerPositionStabilization final : public CApsController {
     void reset() override;
     void init(float position) override;
     void setF0(float hertz) override;
-    void setGravity(float g) override;
+    void setGravity(float g) override { gravity_ = g - 1; }
     void setGravitySag(float micrometres) override;
     sInnerLoopParams getInnerLoopParams() const override;
     float getILGain() const override { return row_.innerLoopGain; }
@@ -49,7 +48,5 @@ class CApsControllerPositionStabilization final : public CApsController {
     StateSpace matrices_;
     StateSpaceMemory memory_;
     float offset_ = 0; ///< what the drive was when the loop began
-    std::optional<float> gravityAtStart_;
-    float gravity_ = 0; ///< what has been added since
-    float sag_, hertz_ = 0;
+    float gravity_ = 0, sag_, hertz_ = 0;
 };

@@ -278,8 +278,8 @@ class CLensCtrlApsDrv : public CObject {
     struct Motion {
         float acceleration = 0, rotation = 0; ///< g, and the rate
         float accelerationMax = 0;            ///< of the frame
-        float gravity = 1;                    ///< 1 when the lens looks up
-        unsigned hold = 0;                    ///< samples until it counts as still
+        float gravity = 0;
+        unsigned hold = 0; ///< samples until it counts as still
     } motion_;
 
     std::uint32_t apsOffsetCorrMode = 0;

@@ -237,11 +237,7 @@ void CLensCtrlApsDrv::TakeOver(eLCAbsolutePositionSystemMode mode, std::int32_t 
 void CLensCtrlApsDrv::BeginFrom(std::int32_t height) {
     apsILTarget = apsILReference = height;
     apsILSettleCount = 2;
-    int rest = static_cast<int>(pAF->ApsGetNeutralPositionValue(true));
-    // Gravity moves the place where the coil needs no current, but a chip's own loop takes places.
-    if (InnerLoopState() != INNER_LOOP_CLOSED)
-        pAF->GetOLTargetPosition(pAF->APSGetZeroCode(), &rest, motion_.gravity);
-    apsDriveBase = difference(height, rest);
+    apsDriveBase = difference(height, static_cast<int>(pAF->ApsGetNeutralPositionValue(true)));
     apsDriveError = 0;
 }
 

@@ -130,28 +130,6 @@ TEST_F(FocusLoop, BringsTheLensThereAndHoldsItAgainstGravity) {
     });
 }
 
-TEST_F(FocusLoop, StraysLessAsItTurnsIfItIsToldOfGravity) {
-    with_loop(fittings[1], {.noise = 0}, {8}, [&](Loop& loop) {
-        loop.ApsModeSet(closed_loop);
-        loop.ApsPositionSet(fixed(200));
-        const auto strays = [&](bool told) {
-            run(loop, 200);
-            double most = 0;
-            run(loop, 500, [&](int k) {
-                sMotionDataMeta motion = {};
-                motion.gravity.z = 1 - float(k / 10) / 25;
-                model->set_gravity({0, 0, motion.gravity.z});
-                if (told) loop.ApsMotionDataProcess(&motion);
-                most = std::max(most, std::abs(height() - 200));
-            });
-            model->set_gravity({0, 0, 1});
-            return most;
-        };
-        const double untold = strays(false);
-        EXPECT_LT(strays(true), untold);
-    });
-}
-
 TEST_F(FocusLoop, ClosesTheChipsLoopAgainAfterAnotherModeButNotAfterASleep) {
     with_bus([&] {
         on_bus(fittings[3], {.noise = 0}, {8, 21}, [&](Loop& loop) {

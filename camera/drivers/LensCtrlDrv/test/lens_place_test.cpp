@@ -708,6 +708,7 @@ TEST_F(LensPlace, TheSearchForTheStopDoesntThrowTheLensOfASecondCameraOntoIt) {
 
 TEST_F(LensPlace, ALoopDoesntThrowItsLensTooFarAfterTheSearchForTheStop) {
     with_each(has_loop, [&](const Kind& kind, Lens&, Camera& camera) {
+        camera.turn(1);
         camera.start();
         camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
         camera.loops().ApsPositionSet(fixed(220));
@@ -789,23 +790,6 @@ TEST_F(LensPlace, ALoopHoldsItsLensWhenItsTargetBecomesADistance) {
         }
         EXPECT_NEAR(camera.lowest, height, 2) << kind.name;
         EXPECT_NEAR(camera.highest, height, 2) << kind.name;
-    });
-}
-
-TEST_F(LensPlace, ALoopTakesOverALensThatFacesDownWhereItIs) {
-    with_each(has_loop, [&](const Kind& kind, Lens&, Camera& camera) {
-        camera.turn(-1);
-        camera.start();
-        camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
-        camera.loops().ApsPositionSet(fixed(150));
-        camera.run(400);
-        const double height = camera.lowest = camera.highest = camera.height();
-        camera.loops().ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
-        camera.run(100);
-        camera.loops().ApsControlArchSet(1);
-        camera.run(100);
-        EXPECT_NEAR(camera.lowest, height, 5) << kind.name;
-        EXPECT_NEAR(camera.highest, height, 5) << kind.name;
     });
 }
 
