@@ -152,7 +152,6 @@ class CImageSensorIMX414 : public CImageSensorSifr {
     virtual void ModeLoad(unsigned int set);
     virtual void LanePolaritySend() {}
     virtual void LinkPatternSet(bool pseudoRandom);
-    virtual void LinkPatternEnd();
     /// The driver's own; it has none but for the IMX514.
     virtual std::size_t CertificateSize() const { return 0; }
     virtual std::optional<imx414::Places> PlacesFind() const;
@@ -194,7 +193,6 @@ class CImageSensorIMX414 : public CImageSensorSifr {
   protected:
     static constexpr unsigned noPattern = 9;
     unsigned pendingPattern_ = noPattern; ///< set once the stream has started
-    bool linkHasPattern_ = false;         ///< in the pictures' place
 };
 
 /// The later silicon, which boots.
@@ -210,9 +208,7 @@ class CImageSensorIMX414ES2 final : public CImageSensorIMX414 {
 
   protected:
     void ModeLoad(unsigned int set) override;
-    void LinkPatternEnd() override { Send({{link_pattern, 0}}); }
 
   private:
-    static constexpr std::uint16_t link_pattern = 0x099C;
     const std::uint8_t fuse_;
 };

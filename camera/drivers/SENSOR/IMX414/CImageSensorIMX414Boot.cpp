@@ -369,6 +369,5 @@ int CImageSensorIMX414ES2::TestPatternSet(unsigned int index, bool enable) {
         pendingPattern_ = index;
         return 0;
     }
-    linkHasPattern_ = true;
-    return Send({imx::pause(320), {link_pattern, index == first_of_link ? 1 : 2}});
+    return Send({imx::pause(320), {0x099C, index == first_of_link ? 1 : 2}});
 }

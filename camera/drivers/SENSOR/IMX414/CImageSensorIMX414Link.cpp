@@ -120,14 +120,9 @@ void CImageSensorIMX414::LinkPatternSet(bool pseudoRandom) {
         Send({imx::word(0xA594, 1), imx::word(0xB1B8, 1)});
 }
 
-void CImageSensorIMX414::LinkPatternEnd() {
-    Send({imx::word(0xA594, 0), {0xA509, 0}, {0xA543, 0}, {0xA544, 0}, imx::word(0xB1B8, 0)});
-}
-
 int CImageSensorIMX414::TestPatternSet(unsigned int index, bool enable) {
     enum : unsigned { color_bars = 0, noise = 5, ramp = 6, prbs7 = 7, d10_2 = 8 };
     PELLUM_CHECK_TEXT(PRE, "index < numTestPatterns", index < numTestPatterns_);
-    if (std::exchange(linkHasPattern_, false)) LinkPatternEnd();
     if (!enable) {
         Send(imx::access_sequence);
         return Send({{0xD589, 0x1F}, imx::test_pattern(0)});
@@ -144,7 +139,6 @@ int CImageSensorIMX414::TestPatternSet(unsigned int index, bool enable) {
         return Send({imx::test_pattern(9)});
     case prbs7:
     case d10_2:
-        linkHasPattern_ = true;
         LinkPatternSet(index == prbs7);
         return 0;
     default:

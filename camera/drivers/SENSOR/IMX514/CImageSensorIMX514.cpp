@@ -120,9 +120,8 @@ void CImageSensorIMX514::LanePolaritySend() {
 
 /// PLACEHOLDER lists that train the link again, without its sleep.
 void CImageSensorIMX514::LinkPatternSet(bool pseudoRandom) {
-    if (!isStreaming_) {
-        Send({imx::linked::alpm_enable(0)});
-    } else {
+    alpm_ = false;
+    if (isStreaming_) {
         CLogger::Print("%s selected. disable alpm, restart link training...\n",
                        pseudoRandom ? "PRBS7" : "D102");
         Send(imx::RegisterList(pseudoRandom ? 13 : 10).add({imx::linked::alpm_enable(0)}));
@@ -132,11 +131,6 @@ void CImageSensorIMX514::LinkPatternSet(bool pseudoRandom) {
         CImageSensorIMX414::LinkPatternSet(true);
     else
         Send({imx::word(0x05D2, 1), imx::word(0x05DA, 1)});
-}
-
-void CImageSensorIMX514::LinkPatternEnd() {
-    CImageSensorIMX414::LinkPatternEnd();
-    Send({imx::word(0x05D2, 0), imx::word(0x05DA, 0), imx::linked::alpm_enable(alpm_)});
 }
 
 int CImageSensorIMX514::TestPatternSet(unsigned int index, bool enable) {

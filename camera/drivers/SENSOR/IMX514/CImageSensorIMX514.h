@@ -40,7 +40,6 @@ class CImageSensorIMX514 final : public CImageSensorIMX414 {
     void ModeLoad(unsigned int set) override;
     void LanePolaritySend() override;
     void LinkPatternSet(bool pseudoRandom) override;
-    void LinkPatternEnd() override;
     std::size_t CertificateSize() const override { return 1455; }
     std::optional<imx414::Places> PlacesFind() const override;
     bool ShadingRead(std::span<std::uint8_t> grid) override;

@@ -343,7 +343,7 @@ void CImageSensorLinked::LinkPatternStop() {
         return;
     }
     CLogger::Print("PRBS7/10.2 deselected.\n");
-    Send({alpm_enable(alpm_), link_update(1), imx::test_pattern(0), {0xA594, 0}, {0xA707, 0x0F}});
+    Send({alpm_enable(1), link_update(1), imx::test_pattern(0), {0xA594, 0}, {0xA707, 0x0F}});
     if (link_.lanes > 2) Send({{0xA717, 0x0F}});
     Send({{0xA71F, 0x0F}, {0xA0E2, 0}, {0xA0E3, 0}, {0xA509, 0}});
     for (unsigned lane = 0; lane < link_.lanes; ++lane)

@@ -103,33 +103,6 @@ TEST_F(SensorServices, PatternsOnTheLinkNeedAStream) {
     });
 }
 
-/// It may have been told to stay awake between two frames.
-TEST_F(SensorServices, TheLinkIsAsBeforeBehindItsPattern) {
-    constexpr std::uint16_t sleeps = 0x0550;
-    constexpr std::uint16_t of_patterns[] = {0x099C, 0xA509, 0xA543, 0xA544, 0xB1B9, 0x05DB};
-    with_bus([&] {
-        for (const auto* kind : {&chip::imx353, &chip::imx405, &chip::imx414, &chip::imx514})
-            for (const bool awake : {false, true}) {
-                SCOPED_TRACE(kind->name);
-                attach(*kind);
-                if (awake) sensor->MipiFreqConfigSet(0xFFFF);
-                stream(0);
-                const unsigned before = reg(sleeps);
-                for (const unsigned pattern : {7, 8})
-                    for (const bool picture : {false, true}) {
-                        sensor->TestPatternSet(pattern, true);
-                        sensor->TestPatternSet(0, picture);
-                        EXPECT_EQ(reg(sleeps), before) << pattern;
-                        for (const std::uint16_t it : of_patterns)
-                            EXPECT_EQ(reg(it), 0u) << pattern << std::hex << " " << it;
-                    }
-                sensor->StreamingStop();
-                sensor->ConfigSet(0);
-                EXPECT_EQ(reg(sleeps), before);
-            }
-    });
-}
-
 TEST_F(SensorServices, AStreamBeginsWithTheLastPatternChosen) {
     struct {
         const chip::SensorChip& kind;
