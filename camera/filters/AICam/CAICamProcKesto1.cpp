@@ -174,9 +174,3 @@ void CAICamProcKesto1::ChannelStopped(std::size_t ch) {
     pRes->profile.clear();
     CAICamProc::ChannelStopped(ch);
 }
-
-/// A camera whose faces aren't wanted for a while streams on without the filter.
-int CAICamProcKesto1::Sources(std::size_t pin, CPipe* pipe) {
-    if (const std::size_t ch = InputPinChannel(pin); ch < numChls) pCBlks[ch].isTracking = false;
-    return CAICamProc::Sources(pin, pipe);
-}

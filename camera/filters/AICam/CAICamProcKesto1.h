@@ -20,7 +20,6 @@ class CAICamProcKesto1 final : public CAICamProc {
 
     void ChannelStarted(std::size_t channel) override;
     void ChannelStopped(std::size_t channel) override;
-    int Sources(std::size_t pin, CPipe* pipe) override;
     void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
                          void* extra) override;
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,

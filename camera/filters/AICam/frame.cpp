@@ -28,13 +28,9 @@ std::uint32_t orientation_of(std::size_t channel) {
 
 /// Counts the frame.
 bool CAICamProcKesto1::IsWanted(ControlBlock& cb) const {
-    constexpr std::uint64_t longestGap = 1000 * ISP_TIME_CODES_PER_MS;
-    const std::uint64_t before = std::exchange(cb.lastFrameTime, IspTimeCodeGet());
-    // A camera that rests, or follows its partner, sends none. Faces have moved by then.
-    if (cb.lastFrameTime - before > longestGap) cb.isTracking = false;
+    cb.lastFrameTime = IspTimeCodeGet();
     if (cb.framesIn++ == 0) cb.startTime = cb.lastFrameTime;
     if (cb.bypass) {
-        cb.isTracking = false;
         PELLUM_MESSAGE(debugLevel_, "AiCam dummy mode: release buffer %.3fms",
                        double(cb.lastFrameTime - cb.startTime) / ISP_TIME_CODES_PER_MS);
         return false;

@@ -400,27 +400,18 @@ TEST_F(FaceFilter, ABypassedCameraShowsNobodyUntilTheHostEndsThat) {
     });
 }
 
-TEST_F(FaceFilter, BehindAnyPauseFacesAreLookedForAnew) {
+TEST_F(FaceFilter, BehindANewStreamFacesAreLookedForAnew) {
     run_with_client([&] {
         Parts it;
         bind();
-        // A property is off for a frame.
-        const auto without = [&](std::uint32_t property, std::uint32_t off, std::uint32_t on) {
-            it.filter.PropertyWrite(0, property, off);
-            it.pass();
-            it.filter.PropertyWrite(0, property, on);
-        };
         const std::pair<const char*, std::function<void()>> pauses[] = {
-            {"bypass", [&] { without(0x1B01, 2, 0); }},
-            {"no tracking", [&] { without(0x1B15, 0, 1); }},
-            {"the pictures are taken away",
+            {"no tracking",
              [&] {
-                 it.filter.BindInput(0, 0, 0, nullptr);
-                 it.filter.BindInput(0, 0, 0, &it.in);
+                 it.filter.PropertyWrite(0, 0x1B15, 0);
+                 it.pass();
+                 it.filter.PropertyWrite(0, 0x1B15, 1);
              }},
             {"a new stream", [&] { it.filter.ChannelStop(0), it.filter.ChannelStart(0); }},
-            {"a new link", [&] { unbind_neural_link(0), bind(); }},
-            {"a rest", [] { pellum::port::sleep(1100); }},
         };
         for (const auto& [text, pause] : pauses) {
             EXPECT_EQ(it.pass(), 2);
