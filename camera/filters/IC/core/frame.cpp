@@ -10,7 +10,6 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
     frameSent = forceStandby = false;
     armedMode = StreamingMode();
     framesAtRest = armedMode == STREAMING_MODE_STANDBY ? framesAtRest + 1 : 0;
-    if (framesAtRest == 2) options.captureNow = 0; // nobody expects them when the camera wakes
     TunableManager::GetInstance()->ConfigRTDma(channel, mode != STREAMING_MODE_STANDBY,
                                                static_cast<u32>(channel), 0);
     if (framesToSkip > 0) --framesToSkip;

@@ -118,7 +118,6 @@ struct Player {
     void Rest(unsigned i, bool rests) {
         if (!cameras[i].streams) return;
         cameras[i].rests = rests;
-        if (rests) cameras[i].stills = 0;              // what has waited may be dropped
         cameras[0].pictures = cameras[1].pictures = 0; // nobody takes frames while it waits
         const auto mode = rests ? STREAMING_MODE_STANDBY : STREAMING_MODE_DMA;
         EXPECT_EQ(Filter(i).StreamingModeSet(Channel(i), mode, true), 0);

@@ -239,25 +239,6 @@ TEST_F(Capture, AStillMayBeAskedForBeforeTheStreamAndEndsWithIt) {
     });
 }
 
-TEST_F(Capture, AStillThatARestHasOvertakenDoesntComeWithTheWake) {
-    with_camera([&](RawCamera& camera) {
-        const sCICCaptureNowOptions usual = {};
-        camera.Start();
-        after(camera, 3);
-        for (const bool rests : {false, true}) {
-            camera.filter.StreamingModeSet(0, STREAMING_MODE_STANDBY, true);
-            if (rests) sleep(150);
-            camera.filter.CaptureNow(0, &usual);
-            sleep(150);
-            camera.filter.StreamingModeSet(0, STREAMING_MODE_DMA, true);
-            int stills = 0;
-            for (int frame = 0; frame < 6; ++frame)
-                stills += camera.Next()->tm.bCaptureNow;
-            EXPECT_EQ(stills, rests);
-        }
-    });
-}
-
 TEST_F(Capture, AStillWhoseLinkBreaksIsTakenOfALaterFrame) {
     with_camera([&](RawCamera& camera) {
         camera.Start();
