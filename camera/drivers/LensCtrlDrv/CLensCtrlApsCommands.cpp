@@ -41,7 +41,6 @@ constexpr bool is_one_of(int value, const int (&values)[N]) {
 int CLensCtrlApsDrv::ApsPositionSet(std::int32_t height) {
     Trace("ApsPositionSet");
     apsTarget = apsTargetOL = apsILTarget = std::clamp(height, -farthest, farthest);
-    targetPosition_.reset();
     if (pApsModel != nullptr)
         ApsILGainSet(arch::saturate<std::uint32_t>(
             pApsModel->ModifyControllerForTemperture(static_cast<float>(apsTarget) / 256) * 256));
@@ -49,26 +48,15 @@ int CLensCtrlApsDrv::ApsPositionSet(std::int32_t height) {
     return 0;
 }
 
-/// Whoever steers the lens takes a position as reached if the chip says so. That is the position of
-/// what holds the lens: a loop's target, else the coil's code.
-void CLensCtrlApsDrv::TellPosition() {
-    constexpr unsigned short parked = 1;
-    const eLCAbsolutePositionSystemMode mode = RunMode();
-    if (!isStarted_ || pAF->ResetStatusGet() == parked) return;
-    if (!IsLooped(mode)) {
-        // Without sensors a chip doesn't know its code's, and the loop's stays.
-        if (HasAps() && pAF->HasGcol())
-            pAF->CurrentPositionSet(pAF->GetLogicalOLPosFromCurrentDAC());
-        return;
-    }
-    if (targetPosition_) return pAF->CurrentPositionSet(*targetPosition_);
+/// Whoever asks for the lens's logical position gets that of its height.
+void CLensCtrlApsDrv::TellPosition() const {
     int top = 0, bottom = 0;
-    if (IsClosed(mode))
+    if (IsClosed(RunMode()))
         pAF->APSGetLinearEnds(&top, &bottom);
     else
         pAF->APSGetGCOLLinearEnds(&top, &bottom);
-    const double target = IsClosed(mode) ? apsTarget : apsTargetOL;
-    const double share = (target - bottom) / (static_cast<double>(top) - bottom);
+    const double share =
+        (static_cast<double>(apsTarget) - bottom) / (static_cast<double>(top) - bottom);
     if (top > bottom)
         pAF->CurrentPositionSet(static_cast<std::uint16_t>(255 * std::clamp(share, 0.0, 1.0)));
 }
@@ -77,7 +65,6 @@ void CLensCtrlApsDrv::AimAtDistance() {
     const double centimetres = apsObjectDistanceTarget / 256.0;
     apsTarget = apsTargetOL =
         pAF->APSGetPositionFromObjectDistance(static_cast<int>(0x1p24 / centimetres));
-    targetPosition_.reset();
 }
 
 int CLensCtrlApsDrv::ApsPositionGet(sLCApsPosition& position) const {

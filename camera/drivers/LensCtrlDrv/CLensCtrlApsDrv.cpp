@@ -142,7 +142,6 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     apsTarget = apsTargetOL = Neutral();
     apsObjectDistanceTarget = 25600;
     apsOutputDisturbance = apsInputDisturbance = apsDriveError = 0;
-    targetPosition_.reset();
     apsFocusPosition = apsObjectDistance = 0;
     apsRawWest = apsRawEast = 0;
     temperatureFiltered = -200;
@@ -157,7 +156,6 @@ void CLensCtrlApsDrv::ApsInitParameter() {
 }
 
 void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
-    isStarted_ = true;
     // A sleep may have ended a loop that damped the lens by itself.
     if (RunMode() == LC_APS_MODE_OFF && !isDamped_) RingingControl(true);
     if (!HasAps()) return;
@@ -165,17 +163,14 @@ void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     const sInnerLoopParams& loop = pApsModel->QueryInnerLoopParam();
     if (loop.used != 0) pAF->ApsInnerLoopGainSet(apsInnerLoopGain = loop.gain / 3);
     ResetInnerLoopState();
-    if (!keepTarget) {
-        apsTarget = Neutral();
-        targetPosition_.reset();
-    }
+    if (!keepTarget) apsTarget = Neutral();
     if (!apsStartupCalDone && (endStop_.requested || monitor_.enabled))
         apsStatusFlags &= 0xFFFF & ~calibrationPending;
     apsOutputDisturbance = apsInputDisturbance = 0;
     CAutoFocusDeviceInfoGet info = {};
     pAF->AFDeviceInfoGet(&info);
     apsRawActuatorValue = info.rawDrive;
-    isTakenOver_ = true;
+    isStarted_ = isTakenOver_ = true;
     if (RunMode() != 0) PowerInnerLoop();
 }
 
@@ -279,8 +274,6 @@ void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
         RingingControl(true);
         pAF->apsControl.apsGravityLimitEnable = !IsUndamped(old) || mode != LC_APS_MODE_GCOL;
     }
-    if (mode == LC_APS_MODE_DISTANCE) AimAtDistance();
-    if (IsLooped(old) || IsLooped(mode)) TellPosition();
 }
 
 void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {

@@ -13,8 +13,6 @@
 #include "camera/records/lens/control.h"
 #include "pellum/objects/CObject.h"
 
-#include <optional>
-
 class CAutoFocusDevice;
 class CImageSensor;
 class CLensService;
@@ -152,8 +150,6 @@ class CLensCtrlApsDrv : public CObject {
         return IsClosed(mode) || mode == LC_APS_MODE_GCOL || mode == LC_APS_MODE_VELOCITY;
     }
     void Trace(const char* operation) const;
-    void TellPosition();
-    void AimAtDistance();
     void FollowTemperature();
     static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 
@@ -183,8 +179,7 @@ class CLensCtrlApsDrv : public CObject {
     std::int32_t apsOutputDisturbance = 0, apsInputDisturbance = 0;
     std::int16_t apsRawWest = 0, apsRawEast = 0, apsDriveCurrent = 0, apsRawActuatorValue = 0;
     std::uint64_t apsSampleCount = 0;
-    std::optional<std::uint16_t> targetPosition_; ///< which the targets stand for; none: a height
-    bool isCodeDue_ = false;                      ///< apsRawActuatorValue is new, or its mode
+    bool isCodeDue_ = false; ///< apsRawActuatorValue is new, or its mode
     bool apsForceBackupMode = false, afTestScriptRunning = false;
     bool apsStartupCalDone = false;
     bool apsArcControlDisable = false; ///< gel damps the lens
@@ -224,6 +219,8 @@ class CLensCtrlApsDrv : public CObject {
     void ApsSelectControllerRunTime();
 
     std::int32_t Neutral() const;
+    void TellPosition() const;
+    void AimAtDistance();
     void ResetInnerLoopState();
     void ApplyMode(eLCAbsolutePositionSystemMode mode);
     void RingingControl(bool on);

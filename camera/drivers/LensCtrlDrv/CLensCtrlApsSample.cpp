@@ -215,9 +215,7 @@ void CLensCtrlApsDrv::Move(eLCAbsolutePositionSystemMode mode, Sample& it, bool 
         ApsUpdateStabilityMonitor(apsOLPosition, apsOLPosition, it.unfiltered, it.validity);
         // Once the coil has it, the chip may move it: gravity has limits, and the host may hold it.
         isCodeDue_ &= apsDriveCurrent != apsRawActuatorValue;
-        if (!isCodeDue_) break;
-        pAF->ApsSetRawActuatorValue(apsRawActuatorValue);
-        TellPosition();
+        if (isCodeDue_) pAF->ApsSetRawActuatorValue(apsRawActuatorValue);
     }
 }
 

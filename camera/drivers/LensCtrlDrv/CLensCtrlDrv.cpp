@@ -109,7 +109,6 @@ void CLensCtrlDrv::Start(bool keepState) {
     // Without a loop no sample would follow those from before.
     if (CLensService::instance != nullptr) CLensService::instance->ResetMeasured(channel);
     ApsStart(keepState || goesOn);
-    if (IsLooped(RunMode())) TellPosition();
     OisStart();
 }
 
@@ -214,7 +213,6 @@ int CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::uint16_t fraction,
     apsTarget = height_of(place, top, bottom);
     pAF->APSGetGCOLLinearEnds(&top, &bottom);
     apsTargetOL = height_of(place, top, bottom) - apsTargetOLCorrection;
-    targetPosition_ = position;
     if (loops) {
         // The loop moves the lens; the chip only needs to know where that is.
         if (pApsModel != nullptr)

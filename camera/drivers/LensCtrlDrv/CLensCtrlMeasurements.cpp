@@ -54,7 +54,6 @@ int CLensCtrlDrv::Measure(const char* operation, Record& result,
     pAF->FocusISRCEnableSet(true);
     if (wasUndamped) pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
     isCodeDue_ = true;
-    TellPosition();
     if (holds) OisInnerLoopSet(true);
     result = it;
     return 0;
