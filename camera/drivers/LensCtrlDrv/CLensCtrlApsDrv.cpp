@@ -158,7 +158,7 @@ void CLensCtrlApsDrv::ApsInitParameter() {
 void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
     // A sleep may have ended a loop that damped the lens by itself.
     if (RunMode() == LC_APS_MODE_OFF && !isDamped_) RingingControl(true);
-    if (!HasAps()) return;
+    if (!HasAps()) return pAF->APSGetRawActuatorValue(&apsRawActuatorValue);
     ApsSelectControllerRunTime();
     const sInnerLoopParams& loop = pApsModel->QueryInnerLoopParam();
     if (loop.used != 0) pAF->ApsInnerLoopGainSet(apsInnerLoopGain = loop.gain / 3);
@@ -232,8 +232,9 @@ int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
         mode = LC_APS_MODE_GCOL;
     }
     const bool takesHeights = IsLooped(mode) || mode == LC_APS_MODE_HELD;
-    // Without sensors the open loop is all that a chip can have.
-    if ((takesHeights && !movesToHeights) || (!HasAps() && mode != LC_APS_MODE_GCOL)) mode = {};
+    // Without sensors a chip has no loop that damps its lens.
+    if (!HasAps() && IsUndamped(mode)) mode = {};
+    if (!movesToHeights && (takesHeights || !HasAps())) mode = {};
     // A measurement leaves them off.
     if (mode != 0 && HasAps()) pAF->SetAPSBias(true);
     ApplyMode(mode);

@@ -692,6 +692,26 @@ TEST_F(LensPlace, ALensThatHasNoClosedLoopMovesInEveryMode) {
     });
 }
 
+TEST_F(LensPlace, ALensWithoutSensorsTakesRawCodesAndBeginsOffItsStop) {
+    const auto is_blind = [](const Kind& it) {
+        return it.skill == Skill::heights && it.fitting == nullptr;
+    };
+    with_each(is_blind, [&](const Kind& kind, Lens& lens, Camera& camera) {
+        CLensCtrlDrv& loops = camera.loops();
+        loops.ApsModeSet(LC_APS_MODE_GCOL);
+        camera.start();
+        camera.run(300);
+        camera.lowest = camera.height();
+        loops.ApsModeSet(LC_APS_MODE_CODE);
+        camera.run(300);
+        EXPECT_GT(camera.lowest, lens.stops.low + 1) << kind.name;
+        const double before = camera.height();
+        loops.ApsActuatorSet(static_cast<std::int16_t>(lens.focus->APSGetZeroCode() + 250));
+        camera.run(300);
+        EXPECT_GT(camera.height(), before + 50) << kind.name;
+    });
+}
+
 /// Its driver can't say where the stop is, so the search for it only lowers the lens a little.
 TEST_F(LensPlace, TheSearchForTheStopDoesntThrowTheLensOfASecondCameraOntoIt) {
     with_lens([&] {
