@@ -139,12 +139,15 @@ void switch_exposure(sAEMetaData& ae) {
 }
 
 void switch_to_sifr(sMetaData& still, HostBlock block, const sCIspMetaDataSharedSifr& sifr) {
+    const auto area = [](sSize16 size) { return std::uint64_t{size.width} * size.height; };
+    const std::uint64_t before = area(still.rawImageSize), after = area(still.tm.sifrImageSize);
     still.rawImageSize = still.tm.sifrImageSize;
     still.imageDataRegion.width = still.tm.sifrCropSize.width;
     still.imageDataRegion.height = still.tm.sifrCropSize.height;
     block.header()->timestamp = sifr.timestamp;
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
-        ae->bracketingExpRatio = still.ae.bracketingExpRatio;
+        // The host reads how much smaller this picture is.
+        ae->bracketingExpRatio = after != 0 ? static_cast<std::uint32_t>(before * 256 / after) : 0;
         ae->exposureTime = sifr.exposure;
         ae->gainAnalog = sifr.gainAnalog;
         ae->gainDigi = sifr.gainDigi;

@@ -354,7 +354,7 @@ TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
         EXPECT_EQ(both[1].meta.ae.bracketingExpRatio, 4 * 512);
         EXPECT_EQ(both[1].meta.ae.integrationTimeUs, 2000);
         const HostBlock block(both[1].buffers[2]);
-        EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->bracketingExpRatio, 4 * 512);
+        EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->bracketingExpRatio, 1024);
         EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->exposureTime, 77);
         EXPECT_EQ(block.header()->timestamp.low, 78);
         EXPECT_EQ(block.section<sCIspMetaDataSharedInput>()->captureFrameType, 1);
