@@ -3,7 +3,6 @@
 #include "pellum/check.h"
 #include "pellum/make.h"
 
-#include <numbers>
 #include <numeric>
 
 using namespace aaa;
@@ -71,17 +70,14 @@ void CFlickerDetection::StartAnew() {
     m_nNumConsecutiveFrames = 0;
     m_bSkipFrame = true;
     doubt_ = fullDoubt;
-    lampsPhase_ = {};
 }
 
 u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const sAEMetaData& meta,
-                               u32 hintFreq, u32 microseconds) {
+                               u32 hintFreq) {
     const int size = int(brightness.size());
     PELLUM_CHECK(PRE, size > 0, return Frequency());
     if (size > m_nStatSize) Init(size);
     const auto turn = [&] { m_eAntiFlickerMode = eCAEAntiFlickeringMode(!m_eAntiFlickerMode); };
-    m_bFound |= hintFreq == 50 || hintFreq == 60;
-    if (!m_bFound) hintFreq = GuessFrom(microseconds);
     if ((hintFreq == 50 || hintFreq == 60) && hintFreq != Frequency()) {
         turn();
         StartAnew();
@@ -95,49 +91,12 @@ u32 CFlickerDetection::Process(std::span<u32> brightness, u32 lineCount, const s
         StartAnew();
         return Frequency();
     }
-    const double change = TakeDifference(brightness, 2 * missing, lineCount);
-    if (!std::exchange(m_bSkipFrame, false) &&
-        DetectFlickering(size, lineCount, IsOfLamps(change, microseconds))) {
-        turn();
-        m_bFound = true;
-    }
+    TakeDifference(brightness, 2 * missing);
+    if (!std::exchange(m_bSkipFrame, false) && DetectFlickering(size, lineCount)) turn();
     return Frequency();
 }
 
-double CFlickerDetection::TurnIn(double microseconds, u32 mains) {
-    return 2 * std::numbers::pi * microseconds * 1e-6 * (2 * mains);
-}
-
-u32 CFlickerDetection::GuessFrom(u32 microseconds) const {
-    constexpr u32 pause = 100'000; // between streams
-    const bool stand50 = Stand(TurnIn(microseconds, 50)), stand60 = Stand(TurnIn(microseconds, 60));
-    if (microseconds > pause || stand50 == stand60) return Frequency();
-    return stand50 ? 50 : 60;
-}
-
-bool CFlickerDetection::IsOfLamps(double change, u32 microseconds) {
-    if (microseconds == 0) return true;
-    const double turn = TurnIn(microseconds, OtherFrequency());
-    const std::optional<double> before = std::exchange(lampsPhase_, {});
-    if (Stand(turn)) return false;
-    // Between two points of a swing the change is that of the middle, or its opposite.
-    const double size = std::sin(turn / 2);
-    lampsPhase_ = change + turn / 2 + (size < 0 ? std::numbers::pi : 0);
-    if (!before) return true;
-    // What hasn't turned, as things before a camera in the hand, is further off than that.
-    const double error = std::remainder(*lampsPhase_ - *before - turn, 2 * std::numbers::pi);
-    return std::abs(error) <= 0.6 * std::abs(size);
-}
-
-double CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing,
-                                         u32 lineCount) {
-    // Rows count by the share that changes, however bright they are. The darkest count for less, as
-    // much of theirs is noise.
-    const u64 sum = std::accumulate(brightness.begin(), brightness.end(), u64{0});
-    const double dim = double(sum / brightness.size() / 4 + 1);
-    const u64 readout = quotient(u64{lineCount} * m_uLineLength * 1'000'000, m_uClock);
-    const double perRow = TurnIn(double(readout) / double(brightness.size()), OtherFrequency());
-    double alongCosine = 0, alongSine = 0, cosines = 0, sines = 0, products = 0;
+void CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSwing) {
     u64 above = 0;
     std::size_t telling = 0;
     for (std::size_t i = 0; i < brightness.size(); ++i) {
@@ -150,20 +109,10 @@ double CFlickerDetection::TakeDifference(std::span<u32> brightness, double ownSw
         telling += double(std::abs(difference)) > ownSwing * double(own);
         entry.difference = difference / m_nDiffDivisor;
         entry.previous = brightness[i];
-        const double change = double(difference) / (dim + brightness[i]);
-        const double cosine = std::cos(perRow * double(i)), sine = std::sin(perRow * double(i));
-        alongCosine += change * cosine;
-        alongSine += change * sine;
-        cosines += cosine * cosine;
-        sines += sine * sine;
-        products += cosine * sine;
     }
-    if (3 * telling <= brightness.size())
-        for (Entry& entry : std::span(entries_.get(), brightness.size()))
-            entry.difference = 0;
-    // By least squares, as a frame may have less than a whole band.
-    return std::atan2(products * alongCosine - cosines * alongSine,
-                      sines * alongCosine - products * alongSine);
+    if (3 * telling > brightness.size()) return;
+    for (Entry& entry : std::span(entries_.get(), brightness.size()))
+        entry.difference = 0;
 }
 
 int CFlickerDetection::FindBands(int size) {
@@ -206,7 +155,7 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
     // leaves one or two bands, too, but seldom as wide as those of the other mains.
     const bool isShort = 3 * u64{lineCount} < 4 * linesAt50;
     const bool coverEnough = regular * mean >= size / 2;
-    const u64 linesAtOther = OtherFrequency() == 50 ? linesAt50 : linesAt60;
+    const u64 linesAtOther = Frequency() == 60 ? linesAt50 : linesAt60;
     const int width = int(rounded_quotient(u64(size) * linesAtOther, 2 * u64{lineCount}));
     const bool isLikely =
         bands > 2 ? coverEnough : (coverEnough || isShort) && std::abs(mean - width) <= 1;
@@ -214,9 +163,8 @@ CFlickerDetection::Verdict CFlickerDetection::IsFlickering(int bands, int size,
                                                                  : Verdict::steady;
 }
 
-bool CFlickerDetection::DetectFlickering(int size, u32 lineCount, bool ofLamps) {
-    Verdict verdict = IsFlickering(FindBands(size), size, lineCount);
-    if (verdict == Verdict::flickers && !ofLamps) verdict = Verdict::steady;
+bool CFlickerDetection::DetectFlickering(int size, u32 lineCount) {
+    const Verdict verdict = IsFlickering(FindBands(size), size, lineCount);
     if (verdict == Verdict::unknown) return false;
     if (verdict == Verdict::flickers) {
         ++m_nNumConsecutiveFrames;

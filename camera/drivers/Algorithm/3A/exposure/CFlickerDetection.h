@@ -26,12 +26,6 @@ class CFlickerDetection final : public CObject {
                       int consecutiveFrameThreshold);
 
     int Info() const override;
-    /// The last answer.
-    std::uint32_t Frequency() const {
-        return m_eAntiFlickerMode == CAE_ANTI_FLICKER_50HZ ? 50 : 60;
-    }
-    /// Whether that is more than a guess.
-    bool IsFound() const { return m_bFound; }
     /// Makes room for so many rows, and starts anew.
     void Init(int statSize);
     void Config(std::uint32_t clock, std::uint32_t lineLength);
@@ -39,12 +33,9 @@ class CFlickerDetection final : public CObject {
     /// count of bands. Refuses a divisor of 0.
     bool TuningParamsSet(const sFlickerDetectionTuningParams& params);
 
-    /// Answers 50 or 60. A hint of one of these holds at once. Smooths the profile in place. Unless
-    /// the time since the last profile is 0, a picture that moves doesn't pass for flicker, and the
-    /// frame rate tells what is assumed until the mains are found.
+    /// Answers 50 or 60. A hint of one of these holds at once. Smooths the profile in place.
     std::uint32_t Process(std::span<std::uint32_t> brightness, std::uint32_t lineCount,
-                          const sAEMetaData& meta, std::uint32_t hintFreq,
-                          std::uint32_t microseconds = 0);
+                          const sAEMetaData& meta, std::uint32_t hintFreq);
 
     int m_nToleranceValidFlickerBandCnt = 0; ///< more irregular bands that a frame may have
     /// A frame with an unlikely count of bands then says nothing, instead of "no".
@@ -61,30 +52,20 @@ class CFlickerDetection final : public CObject {
     /// How far the score is from 1, with 12 fraction bits; each flickering frame halves that.
     static constexpr std::uint32_t fullDoubt = 9 << 12, leastDoubt = 82;
 
-    std::uint32_t OtherFrequency() const { return 110 - Frequency(); }
+    std::uint32_t Frequency() const {
+        return m_eAntiFlickerMode == CAE_ANTI_FLICKER_50HZ ? 50 : 60;
+    }
     void StartAnew();
-    /// How far such mains' lamps are on after that time, as an angle.
-    static double TurnIn(double microseconds, std::uint32_t mains);
-    static bool Stand(double turn) { return std::cos(turn) > 0.99; }
-    /// Bands that stand still are never found. So while nothing tells, the mains are assumed whose
-    /// bands would: those of the others are.
-    std::uint32_t GuessFrom(std::uint32_t microseconds) const;
     /// By such a share of the brightness the assumed mains may still swing. Unless a third of the
     /// rows change by more, the frame says nothing: something may move in a few. Otherwise all
-    /// count, also those that a window lights, which show little of the lamps' swing. Answers the
-    /// phase of the change, as if it were the other mains' bands.
-    double TakeDifference(std::span<std::uint32_t> brightness, double ownSwing,
-                          std::uint32_t lineCount);
-    /// Whether the lamps' swing goes on from the last frame's as the other mains' does. Where their
-    /// bands would stand still, it is something else that moves.
-    bool IsOfLamps(double change, std::uint32_t microseconds);
+    /// count, also those that a window lights, which show little of the lamps' swing.
+    void TakeDifference(std::span<std::uint32_t> brightness, double ownSwing);
     int FindBands(int size);
     Verdict IsFlickering(int bands, int size, std::uint32_t lineCount) const;
     /// Answers whether the evidence is now enough.
-    bool DetectFlickering(int size, std::uint32_t lineCount, bool ofLamps);
+    bool DetectFlickering(int size, std::uint32_t lineCount);
 
     eCAEAntiFlickeringMode m_eAntiFlickerMode;
-    bool m_bFound = false;                  ///< or named by a hint, not guessed
     const int m_nConsecutiveFrameThreshold; ///< is only shown
     std::int64_t m_nDiffDivisor = 2, m_nBandCntLowMargin = 2, m_nBandCntHighMargin = 1;
     std::uint32_t m_uClock = 0, m_uLineLength = 0;
@@ -94,5 +75,4 @@ class CFlickerDetection final : public CObject {
     bool m_bSkipFrame = true; ///< there is no previous profile to compare with
     int m_nNumConsecutiveFrames = 0;
     std::uint32_t doubt_ = fullDoubt;
-    std::optional<double> lampsPhase_; ///< in the last frame, if the change was the other mains'
 };

@@ -1,6 +1,5 @@
 #include "camera/filters/Algorithm/3A/exposure/MainsFrequency.h"
 
-#include "camera/common/SysUtil.h"
 #include "camera/common/trace.h"
 #include "camera/records/channels.h"
 #include "camera/system/traits/board_traits.h"
@@ -27,15 +26,13 @@ void MainsFrequency::Reset() {
     hostTable = false;
 }
 
-MainsFrequency::u32 MainsFrequency::Measure(const aaa::StatsView& stats, const sMetaData& meta) {
+MainsFrequency::u32 MainsFrequency::Measure(const aaa::StatsView& stats,
+                                            const sAEMetaData& applied) {
     if (fixed_ != 0) return detected_ = fixed_;
     TracePoint(KTRACE_EVENT_B_LRS);
-    if (auto profile = FlickerProfile::Of(stats)) {
-        const u32 hint = (std::exchange(hint_, 0) + hertz / 2) / hertz;
-        const u32 since = u32(meta.timestamp - std::exchange(measuredAt_, meta.timestamp));
-        detected_ = hertz * pAntiFlickering.Process(profile->rows, profile->lineCount, meta.ae,
-                                                    hint, ClockToMicroSecondConvert(since));
-    }
+    if (auto profile = FlickerProfile::Of(stats))
+        detected_ = hertz * pAntiFlickering.Process(profile->rows, profile->lineCount, applied,
+                                                    (std::exchange(hint_, 0) + hertz / 2) / hertz);
     TracePoint(KTRACE_EVENT_E_LRS);
     return detected_;
 }

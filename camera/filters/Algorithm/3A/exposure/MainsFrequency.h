@@ -15,18 +15,12 @@ class MainsFrequency {
     void Reset();
     void Restart() { holdOff_ = 0; }
     u32 Detected() const { return detected_; }
-    /// What another camera has found or been told, but not what it guesses. Where 60 Hz are fixed,
-    /// the light may as well be steady.
-    void Hint(const MainsFrequency& other) {
-        if (other.fixed_ != 0)
-            hint_ = other.fixed_ == 50 * hertz ? other.fixed_ : hint_;
-        else if (other.hint_ != 0)
-            hint_ = other.hint_;
-        else if (other.pAntiFlickering.IsFound())
-            hint_ = other.pAntiFlickering.Frequency() * hertz;
+    /// What another camera says. With 60 Hz it may as well have found nothing yet.
+    void Hint(u32 frequency) {
+        if (frequency == 50 * hertz) hint_ = frequency;
     }
     /// Answers the frequency for this frame.
-    u32 Measure(const aaa::StatsView& stats, const sMetaData& meta);
+    u32 Measure(const aaa::StatsView& stats, const sAEMetaData& applied);
     /// `lux` is that of the last result, if there has been one.
     void Report(sAEPhotometerData data, bool apply, std::optional<std::uint16_t> lux, u32 board);
 
@@ -43,5 +37,4 @@ class MainsFrequency {
     u32 fixed_ = 0, hint_ = 0, detected_ = 60 * hertz;
     u32 holdOff_ = 0; ///< reports that are still to be ignored
     std::uint16_t lastLux_ = 0;
-    std::uint64_t measuredAt_ = 0; ///< time code
 };

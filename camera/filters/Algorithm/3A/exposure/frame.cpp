@@ -56,7 +56,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
         bFirstFrame = true;
         updatesSent = meta.ae.counter;
         if (lock && !LockFollow()) HeldRestore();
-        if (const AEChannel* const other = OtherRearCamera()) mains.Hint(other->mains);
+        if (const AEChannel* const other = OtherRearCamera()) mains.Hint(other->mains.Detected());
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     const bool inBracket =
@@ -185,7 +185,7 @@ void AEChannel::Run(Purpose purpose) {
     const sMetaData& meta = frame->meta;
     sAEMetaDataExt& result = frame->result;
     framesSkipped = 0;
-    u32 frequency = mains.Measure(frame->stats, meta);
+    u32 frequency = mains.Measure(frame->stats, meta.ae);
     constexpr u32 replayed = 2;
     if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
         input != nullptr && input->origin == replayed)

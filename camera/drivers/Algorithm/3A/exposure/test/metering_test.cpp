@@ -4,9 +4,6 @@
 #include "camera/drivers/Algorithm/3A/exposure/CFlickerDetection.h"
 #include "camera/drivers/Algorithm/3A/exposure/test/Rig.h"
 
-#include <numbers>
-#include <random>
-
 namespace aaa::test {
 namespace {
 
@@ -209,16 +206,13 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
         scene.Header().lrsHeight = measuredLines;
         CFlickerDetection detector("flicker", nullptr, eCAEAntiFlickeringMode(assumed == 60), 7);
         detector.Config(scene.pixel_clock, scene.line_length);
-        u64 time = 0;
         for (int frame = 1; frame <= 60; ++frame) {
             scene.Shoot();
             FlickerProfile profile = *FlickerProfile::Of(scene.Stats());
             for (u32& row : std::span(profile.rows).first(16))
                 row += window;
             profile.rows[0] += frame % 2 * hand;
-            const u64 before = std::exchange(time, scene.meta.timestamp);
-            if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae,
-                                 frame == 1 ? assumed : 0, u32((time - before) / 6)) != assumed)
+            if (detector.Process(profile.rows, profile.lineCount, scene.meta.ae, 0) != assumed)
                 return frame;
         }
         return 0;
@@ -295,67 +289,6 @@ TEST(FlickerDetection, AMovingSubjectIsNoFlicker) {
     EXPECT_EQ(found(2048, 15), 50u); // as wide as a band of the lamps
     EXPECT_EQ(found(2048, 20), 60u);
     EXPECT_EQ(found(2816, 11), 60u); // where the lamps have more than one
-}
-
-TEST(FlickerDetection, StripesBeforeACameraInTheHandAreNoFlicker) {
-    sAEMetaData exposure = {};
-    exposure.integrationTimeUs = 8333;
-    CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
-    detector.Config(349'714'284, 4616);
-    for (int frame = 0; frame < 300; ++frame) {
-        u32 rows[32];
-        for (u32 row = 0; row < std::size(rows); ++row)
-            rows[row] = u32(100'000 + 30'000 * std::sin((row + 2 * std::sin(frame * 0.05)) * 0.65));
-        ASSERT_EQ(detector.Process(rows, 2320, exposure, 0, 33'367), 60u) << frame;
-    }
-}
-
-/// However bright a part of the picture is.
-TEST(FlickerDetection, TellsLampsFromStripesInFilmsOfAnyRate) {
-    using Picture = double (*)(u32 row);
-    constexpr std::pair<const char*, Picture> pictures[] = {
-        {"even", [](u32) { return 1.0; }},
-        {"a bright ceiling", [](u32 row) { return row < 8 ? 8.0 : 1.0; }},
-        {"a bright wall amid", [](u32 row) { return row / 8 == 1 ? 8.0 : 1.0; }},
-        {"dark furniture", [](u32 row) { return row < 20 ? 1.0 : 0.03; }},
-    };
-    sAEMetaData exposure = {};
-    exposure.integrationTimeUs = 8333;
-    /// The frame, counted from 1, in which 60 Hz become 50; 0: never.
-    const auto turn = [&](u32 frameUs, u32 readoutUs, int frames, auto&& brightness) {
-        constexpr u32 lines = 2400;
-        CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
-        detector.Config(1'000'000'000, readoutUs * 1000 / lines);
-        std::minstd_rand noise;
-        for (int frame = 1; frame <= frames; ++frame) {
-            u32 rows[32];
-            for (u32 row = 0; row < std::size(rows); ++row)
-                rows[row] = u32(100'000 * brightness(row, frame * frameUs * 1e-6)) + noise() % 60;
-            if (detector.Process(rows, lines, exposure, 0, frameUs) != 60) return frame;
-        }
-        return 0;
-    };
-    for (const u32 frameUs : {41'708, 41'667, 33'367, 16'683})
-        for (const u32 readoutUs : {7900, 9000, 11'000, 14'700, 30'400}) // as the sensors do
-            for (const auto& [name, picture] : pictures) {
-                if (readoutUs > frameUs) continue;
-                SCOPED_TRACE(testing::Message() << name << ", " << frameUs << ", " << readoutUs);
-                constexpr double pulse = 200 * std::numbers::pi; // of lamps at 50 Hz
-                const double perRow = pulse * readoutUs * 1e-6 / 32;
-                for (int phase = 0; phase < 8; ++phase) {
-                    const int found = turn(frameUs, readoutUs, 60, [&](u32 row, double time) {
-                        const double at = pulse * time + row * perRow + phase * 0.8;
-                        return picture(row) * (1 + 0.06 * std::cos(at));
-                    });
-                    EXPECT_THAT(found, testing::AllOf(testing::Ge(10), testing::Le(40))) << phase;
-                }
-                // As wide as the lamps' bands, before a camera in the hand.
-                const auto stripes = [&](u32 row, double time) {
-                    const double at = (row + 2 * std::sin(1.5 * time)) * perRow;
-                    return picture(row) * (1 + 0.3 * std::sin(at));
-                };
-                EXPECT_EQ(turn(frameUs, readoutUs, 300, stripes), 0);
-            }
 }
 
 struct HdrRatio : testing::Test {

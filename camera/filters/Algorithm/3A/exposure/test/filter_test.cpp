@@ -2,7 +2,6 @@
 #include "camera/common/services/CLensService.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
-#include "camera/filters/Algorithm/3A/exposure/MainsFrequency.h"
 #include "camera/filters/Algorithm/3A/exposure/test/Station.h"
 #include "camera/records/host/sections_faces.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -670,47 +669,17 @@ TEST_F(ExposureFilter, ALockInBrightLightKeepsItsRoomForHighlightsBehindATimedFl
 }
 
 /// Else its first exposures would leave stripes.
-TEST_F(ExposureFilter, ANewMasterKnowsTheMainsThatTheOldOneHasBeenTold) {
-    with<RearStation>(1000, [](RearStation& it) {
-        for (const u32 mains : {50 << 16, 60 << 16}) {
-            it.scene.meta.masterCam = 0;
-            it.Frames(2);
-            sAEPhotometerData found = {};
-            found.freq[0] = mains;
-            ASSERT_EQ(it.filter.FlickerFreqSet(1 - it.ch, found, false, true), 0);
-            it.scene.meta.masterCam = 1;
-            it.Frames();
-            EXPECT_EQ(it.result.flickerFreq, mains);
-        }
-    });
-}
-
-/// At 25 frames a second each would guess 50 Hz by itself.
 TEST_F(ExposureFilter, ANewMasterKnowsTheMainsThatTheOldOneHasFound) {
-    run([] {
-        constexpr u32 hertz = MainsFrequency::hertz;
-        CSystemConfigurator system("System", nullptr, false); // knows the clock
-        CObject filter("AE", nullptr);
-        MainsFrequency wide(filter, 0), tele(filter, 1);
-        SmallScene scene;
-        scene.mains_hz = 60;
-        scene.meta.ae.vFrameSize = SmallScene::frame_lines * 6 / 5;
-        const auto measure = [&](MainsFrequency& master) {
-            scene.meta.ae.exposure = SmallScene::pixel_clock / (2 * master.Detected() / hertz);
-            scene.Shoot();
-            return master.Measure(scene.Stats(), scene.meta) / hertz;
-        };
-        for (MainsFrequency* const master : {&wide, &tele})
-            master->pAntiFlickering.Config(SmallScene::pixel_clock, SmallScene::line_length);
-        measure(wide);
-        ASSERT_EQ(measure(wide), 50u);
-        for (int frame = 0; frame < 20; ++frame)
-            measure(wide);
-        ASSERT_EQ(wide.Detected(), 60 * hertz);
-
-        tele.Hint(wide);
-        for (int frame = 0; frame < 3; ++frame)
-            EXPECT_EQ(measure(tele), 60u) << frame;
+    with<RearStation>(1000, [](RearStation& it) {
+        constexpr u32 mains = 50 << 16;
+        it.scene.meta.masterCam = 0;
+        it.Frames(2);
+        sAEPhotometerData found = {};
+        found.freq[0] = mains;
+        ASSERT_EQ(it.filter.FlickerFreqSet(1 - it.ch, found, false, true), 0);
+        it.scene.meta.masterCam = 1;
+        it.Frames();
+        EXPECT_EQ(it.result.flickerFreq, mains);
     });
 }
 
