@@ -283,7 +283,6 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void HostLockedSet(bool locked);
 
     // --- cameras that work together (frame.cpp) ---
-    const AEChannel* OtherRearCamera() const;
     bool Matches(const AEChannel& other) const;
     const AEChannel& FindDefaultSlaveChannel() const;
     void ProcessMatchingSlave();

@@ -15,10 +15,6 @@ class MainsFrequency {
     void Reset();
     void Restart() { holdOff_ = 0; }
     u32 Detected() const { return detected_; }
-    /// What another camera says. With 60 Hz it may as well have found nothing yet.
-    void Hint(u32 frequency) {
-        if (frequency == 50 * hertz) hint_ = frequency;
-    }
     /// Answers the frequency for this frame.
     u32 Measure(const aaa::StatsView& stats, const sAEMetaData& applied);
     /// `lux` is that of the last result, if there has been one.

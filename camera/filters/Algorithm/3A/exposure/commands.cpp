@@ -229,7 +229,7 @@ void AEChannel::HeldRestore() {
 /// host's bias and what was set by hand included, is to stay when this one leads. False: the frames
 /// show something else, as that one isn't locked, or flashes, or has a result on its way.
 bool AEChannel::LockFollow() {
-    const AEChannel* const other = OtherRearCamera();
+    const AEChannel* const other = ch <= TELE_CAM_CH ? owner.RecordOf(TELE_CAM_CH - ch) : nullptr;
     if (other == nullptr || !other->ShowsHeld()) return false;
     HoldShown();
     biasPending = false;

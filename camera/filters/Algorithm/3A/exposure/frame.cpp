@@ -6,7 +6,6 @@
 #include "camera/filters/Algorithm/3A/common/frame_statistics.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
 #include "camera/records/capture/messages.h"
-#include "camera/records/channels.h"
 #include "camera/records/host/sections.h"
 #include "pellum/filters/CPipe.h"
 
@@ -56,7 +55,6 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
         bFirstFrame = true;
         updatesSent = meta.ae.counter;
         if (lock && !LockFollow()) HeldRestore();
-        if (const AEChannel* const other = OtherRearCamera()) mains.Hint(other->mains.Detected());
     }
     if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
     const bool inBracket =
@@ -318,10 +316,6 @@ void AEChannel::FollowLens() {
     else
         AE_ERROR("%s: ch %zu, Out of norm focalLengthRatio %f (efl %f, pfl %f)", NameGet(), ch,
                  double{ratio}, double{lens.focalLength}, double{lens.focusPosition});
-}
-
-const AEChannel* AEChannel::OtherRearCamera() const {
-    return ch <= TELE_CAM_CH ? owner.RecordOf(TELE_CAM_CH - ch) : nullptr;
 }
 
 bool AEChannel::Matches(const AEChannel& other) const {

@@ -668,21 +668,6 @@ TEST_F(ExposureFilter, ALockInBrightLightKeepsItsRoomForHighlightsBehindATimedFl
     });
 }
 
-/// Else its first exposures would leave stripes.
-TEST_F(ExposureFilter, ANewMasterKnowsTheMainsThatTheOldOneHasFound) {
-    with<RearStation>(1000, [](RearStation& it) {
-        constexpr u32 mains = 50 << 16;
-        it.scene.meta.masterCam = 0;
-        it.Frames(2);
-        sAEPhotometerData found = {};
-        found.freq[0] = mains;
-        ASSERT_EQ(it.filter.FlickerFreqSet(1 - it.ch, found, false, true), 0);
-        it.scene.meta.masterCam = 1;
-        it.Frames();
-        EXPECT_EQ(it.result.flickerFreq, mains);
-    });
-}
-
 /// Its camera rests, or loses the lead, in the few frames before the bracket begins.
 TEST_F(ExposureFilter, ABracketComesAlsoWhenAnotherCamerasResultsShow) {
     with<RearStation>(1000, [](RearStation& it) {
