@@ -437,35 +437,6 @@ TEST_F(Exposure, WhatTheHostHasSetByHandUnderALockStays) {
     EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
 }
 
-/// No frame has shown it yet.
-TEST_F(Exposure, WhatTheHostHasJustSetByHandUnderALockStaysToo) {
-    ASSERT_TRUE(begin() && camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
-    const unsigned held = watch.last.microseconds;
-    EXPECT_EQ(set<CISP_CMD_CH_AE_AGC_PARAM_SET>(std::uint16_t{1024}), done);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
-    watch.watch(8);
-    EXPECT_NEAR(watch.last.microseconds, held, 20);
-    EXPECT_NEAR(watch.last.gain, 4, 0.1);
-
-    EXPECT_EQ(set<CISP_CMD_CH_AE_SDGC_PARAM_SET>(std::uint16_t{384}), done);
-    EXPECT_EQ(set<CISP_CMD_CH_AE_DGC_PARAM_SET>(std::uint16_t{512}), done);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
-    watch.watch(8);
-    EXPECT_NEAR(watch.last.gain, 12, 0.3);
-
-    // The sensor's amplifier has 8. The ISP does the rest, until it is set itself.
-    EXPECT_EQ(set<CISP_CMD_CH_AE_AGC_PARAM_SET>(std::uint16_t{4096}), done);
-    EXPECT_EQ(set<CISP_CMD_CH_AE_DGC_PARAM_SET>(std::uint16_t{384}), done);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_COMMAND_CAPTURE_PREPARE>(wide, {.type = 1}));
-    watch.watch(8);
-    EXPECT_NEAR(watch.last.gain, 12, 0.3);
-
-    EXPECT_EQ(set<CISP_CMD_CH_AE_INTEGRATION_TIME_SET>(1000u), done);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 128}));
-    watch.watch(8);
-    EXPECT_NEAR(watch.last.exposure(), 6000, 120);
-}
-
 TEST_F(Exposure, GainsThatTheHostSetsBetweenTwoStreamsAreForTheNextOneOnly) {
     ASSERT_TRUE(begin() && watch.stream.stop() && camera.ask<CISP_CMD_CH_AE_STOP>(wide));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(

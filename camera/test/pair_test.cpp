@@ -1240,21 +1240,6 @@ TEST_F(WholePair, ALockedExposureOutlivesAChangeOfTheLeader) {
     EXPECT_TRUE(it.stop());
 }
 
-TEST_F(WholePair, AnExposureByHandComesBackWithItsCameraInTheNextStream) {
-    ASSERT_NO_FATAL_FAILURE(begin(3));
-    ASSERT_TRUE(
-        camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide) &&
-        camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(tele) &&
-        camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, {.time = 1000, .analogGain = 1024}) &&
-        it.pass(12) && it.lead_with(tele) && it.pass(8) && it.stop());
-    for (const std::uint16_t ch : {wide, tele})
-        ASSERT_TRUE(it.cameras[ch].stream.configure(binned, 528, 378));
-    ASSERT_TRUE(it.lead_with(wide) && it.cameras[wide].stream.start(8) &&
-                it.cameras[tele].stream.start(8) && it.pass(12));
-    EXPECT_NEAR(system.cameras[wide].frame().exposure.seconds, 0.001, 0.00005);
-    EXPECT_TRUE(it.stop());
-}
-
 TEST_F(WholePair, ACameraThatTakesTheLeadAmidTheOthersFlashKeepsTheRoomsWhite) {
     constexpr std::uint32_t flash_frames = 0x000C;
     constexpr sCIspCmdChAEStrobeParamSet flash = {.delay = 40, .maxLoad = 0x10000};

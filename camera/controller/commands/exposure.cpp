@@ -256,19 +256,6 @@ int analog_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
     return rc != 0 ? rc : chDescr.hAE->GainSet(chDescr.id, gain.value, true);
 }
 
-/// A lock is to hold it, and exposure control would learn of it only from the frames. Nor does it
-/// know the most that the sensor's amplifier can do. The ISP does the rest, until it is set itself.
-template <auto set, eAEProperty property>
-int digital_gain_set(BaseCall& call, const wire::Value<u16>& gain) {
-    const sDSCChannelInfo& chDescr = call.channel;
-    sCICHwInfo hw = {};
-    if (const int rc = (chDescr.hIC->*set)(chDescr.id, gain.value, true)) return rc;
-    if (property == AE_PROPERTY_ISP_GAIN)
-        if (const int rc = chDescr.hIC->HwInfoGet(chDescr.id, &hw, false)) return rc;
-    return chDescr.hAE->PropertyWrite(chDescr.id, property,
-                                      u32{hw.maxAnalogGain} << 16 | gain.value, PELLUM_FOR_EVER);
-}
-
 int integration_time_set(BaseCall& call, const wire::Value<u32>& asked) {
     const sDSCChannelInfo& chDescr = call.channel;
     const u32 longest = chDescr.started ? period_us(chDescr.sensorConfig.minFrameRate) : ~0u;
@@ -528,11 +515,9 @@ constexpr HostHandler<BaseCall> exposure_handlers[] = {
        AE_ECHO("AE Integration Time Set", integration_time_set)>,
     on<CISP_CMD_CH_AE_AGC_PARAM_SET, AE_ECHO("AE AGC param Set", analog_gain_set)>,
     on<CISP_CMD_CH_AE_SDGC_PARAM_SET,
-       AE_ECHO("AE SDGC param Set",
-               digital_gain_set<&CICBase::ManualSensorDigitalGainSet, AE_PROPERTY_SENSOR_GAIN>)>,
+       AE_ECHO("AE SDGC param Set", passed<&CICBase::ManualSensorDigitalGainSet, true>)>,
     on<CISP_CMD_CH_AE_DGC_PARAM_SET,
-       AE_ECHO("AE DGC param Set",
-               digital_gain_set<&CICBase::ManualDigitalGainSet, AE_PROPERTY_ISP_GAIN>)>,
+       AE_ECHO("AE DGC param Set", passed<&CICBase::ManualDigitalGainSet, true>)>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET, manual_exposure_set>,
     on<CISP_CMD_CH_AE_INTEGRATION_GAIN_PROJECTOR_SET, manual_projector_set>,
     on<CISP_CMD_CH_AE_MS_RATIO_SET,

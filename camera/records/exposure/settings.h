@@ -28,9 +28,6 @@ enum eAEProperty : std::uint32_t {
     AE_PROPERTY_HDR_RATIO = 0x0113,
     AE_PROPERTY_FIXED_LUX = 0x0114,
     AE_PROPERTY_PREVIEW_TABLE_MODE = 0x0115,
-    // The controller's: one digital gain alone. Above the ISP's is the sensor's most analog gain.
-    AE_PROPERTY_SENSOR_GAIN = 0x0120,
-    AE_PROPERTY_ISP_GAIN = 0x0121,
 };
 
 /// The weights of the regions of a scene, and when one around the centre counts as bright or dark.

@@ -70,9 +70,6 @@ struct Session : StreamWishes {
     /// A frame's number, time and gains.
     using Shown = std::array<aaa::u32, 5>;
 
-    /// The analog one, and the digital ones of the sensor and the ISP.
-    using Gains = std::array<aaa::u16, 3>;
-
     /// An exposure that the host holds, or a master that waits for its slave.
     struct Lock {
         sFlashAEParams held = {}; ///< comes back behind a flash
@@ -80,7 +77,6 @@ struct Session : StreamWishes {
         aaa::u16 bias = 256;      ///< with which `eit` was found
         /// The host's own exposure stands in for the held one, until the next bias.
         std::optional<CAEManualExposureGainSet> byHand;
-        std::optional<Gains> gains; ///< that the host has set since, for what may follow
         /// `held` is what a frame had. Until another bias, or a new stream, just that comes back.
         bool asShown = false;
         Shown lastShown = {~0u};
@@ -142,8 +138,14 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void CmdExposureBiasSet(u16 bias, u32 transition);
     bool CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain, u32 frameRate,
                             u32 tag);
-    void CmdIntegrationTimeSet(u32 time);
-    void CmdGainSet(u16 gain);
+    void CmdIntegrationTimeSet(u32 time) {
+        pCAE->SetIntegrationTime(time, stopped);
+        setByHand = stopped;
+        // It would replace what the host has set since. But ahead of a stream's first frame the
+        // sensor hasn't got the held gain yet.
+        if (lock && lastFrame) biasPending = false;
+        if (stopped && lock) lock->byHand.reset();
+    }
     void CmdOperationModeSet(eAEMode mode) {
         PreviewRecall();
         CoreModeSet(operationMode = mode);
@@ -262,10 +264,6 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     void LockNow();
     void HoldWith(u16 bias);
     void HoldShown();
-    bool HoldsOrders() const;
-    void HoldOrdered(u32 clocks, const Gains& gains);
-    void GainsSet(const Gains& gains);
-    void DigitalGainSet(std::size_t which, u16 gain, u16 mostAnalog);
     static Shown ShownBy(const sAEMetaData& ae) {
         return {ae.counter, ae.exposure, ae.gainAnalog, ae.gainSensor, ae.gainDigi};
     }

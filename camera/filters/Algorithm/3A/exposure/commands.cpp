@@ -4,8 +4,6 @@
 
 #include "camera/records/channels.h"
 
-#include <cmath>
-
 using aaa::exposure::unity;
 
 int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
@@ -79,7 +77,7 @@ int CAEVemra::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, vo
         Row<&CAEAFE::GetAGC>(base::AGCGet),
         Row<&CAEAFE::SetManualMode>(base::ManualModeSet),
         Row<&Channel::CmdIntegrationTimeSet>(base::IntegrationTimeSet),
-        Row<&Channel::CmdGainSet>(base::GainSet),
+        Row<&CAEAFE::SetGain>(base::GainSet),
         Row<&Channel::CmdExposureGainSet>(base::ManualExposureGainSet),
         Row<&Channel::CmdOperationModeSet>(base::OperationModeSet),
         Row<&Channel::CmdOperationModeGet>(base::OperationModeGet),
@@ -177,38 +175,16 @@ void AEChannel::HoldWith(u16 bias) {
     if (!Flashes()) BiasRestore();
 }
 
-/// Others have set the frame's exposure. While its light stays, so does what was set by hand.
+/// Others have set the frame's exposure.
 void AEChannel::HoldShown() {
-    constexpr double tolerance = 0.03; // a pair's cameras round each other's exposures
-    const auto before = double(lock->held.set.currentEIT);
     const sAEMetaData& shown = frame->meta.ae;
-    lock->gains.reset();
     pCAE->SetEV0Ratio(shown.ev0Ratio); // bursts and biases count with it, too
     pCAE->StoreAEParams(lock->held);
     lock->held.set.vFrameSize = shown.vFrameSize;
     lock->held.set.sifrWeight = shown.sifrWeight;
     HoldWith(pCAE->GetExposureBias());
-    if (std::abs(double(lock->held.set.currentEIT) - before) > tolerance * before)
-        lock->byHand.reset();
+    lock->byHand.reset();
     lock->asShown = true;
-}
-
-/// Flashes refuse what the host sets past this filter, and infrared exposures come with their
-/// light: a longer time would be a longer pulse.
-bool AEChannel::HoldsOrders() const {
-    return lock && !stopped && !Flashes() && !IsDue() && ch != IR_CAM_CH;
-}
-
-/// From the order on: a bias or a measurement may come before a frame shows it.
-void AEChannel::HoldOrdered(u32 clocks, const Gains& gains) {
-    if (!HoldsOrders()) return;
-    EITUpdateParams& set = lock->held.set;
-    set.exposure = clocks;
-    set.analogGain = set.sifrAG = gains[0];
-    set.digitalGain = set.sifrDG = aaa::exposure::limit16(u64{gains[1]} * gains[2] / unity);
-    set.currentEIT = aaa::exposure::ComputeEIT(set, lock->held.ev0Ratio);
-    HoldWith(pCAE->GetExposureBias());
-    lock->asShown = !lock->byHand; // which also has the frame that a time needs
 }
 
 /// The host sets times and gains also past this filter. Then they change, but not the number of
@@ -311,60 +287,6 @@ bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16
     return true;
 }
 
-/// The capture filter sets them, too, but a measurement or a stop may come before a frame shows it.
-/// Ahead of a stream's first frame the sensor hasn't even the held gain. An infrared time comes
-/// with its own, and with its light.
-void AEChannel::CmdIntegrationTimeSet(u32 time) {
-    constexpr u32 no_tag = 0xDEADBEEF;
-    pCAE->SetIntegrationTime(time, stopped);
-    setByHand = stopped;
-    if (!lock || owner.autoResumeMask_ != 0) return;
-    biasPending = false; // it would replace what the host has set since
-    const EITUpdateParams& held = lock->held.set;
-    const bool isDue = manualRequest || (!stopped && !lastFrame && ch != IR_CAM_CH);
-    const Gains gains = lock->gains.value_or(Gains{held.analogGain, unity, held.digitalGain});
-    auto byHand = manualRequest.value_or(
-        CAEManualExposureGainSet{0, gains[0], gains[1], gains[2], 0, no_tag});
-    byHand.integrationTime = time;
-    (isDue ? manualRequest : lock->byHand) = byHand;
-    HoldOrdered(aaa::exposure::limit32(u64{time} * chConfig.pixelClock / 1'000'000), gains);
-}
-
-void AEChannel::CmdGainSet(u16 gain) {
-    pCAE->SetGain(gain);
-    if (gain != 0) GainsSet({gain, unity, unity});
-}
-
-/// The other two are the last frame's, unless the host has set them since. While a result is on its
-/// way nobody knows how the capture filter will split that, and only a frame tells.
-void AEChannel::DigitalGainSet(std::size_t which, u16 gain, u16 mostAnalog) {
-    if (!HoldsOrders() || !lastFrame || lastFrame->counter != updatesSent) return;
-    const auto shown = [&](std::size_t word) { return u16(lastFrame->shown[word]); };
-    Gains gains = lock->gains.value_or(Gains{shown(2), shown(3), shown(4)});
-    gains[which] = gain;
-    // The ISP did the rest of an analog gain, and now does this in its place.
-    if (which == 2) gains[0] = std::min(gains[0], mostAnalog);
-    // The second exposure changes as much as the main one, and keeps an analog gain of its own.
-    EITUpdateParams& set = lock->held.set;
-    const u64 main = u64{set.analogGain} * set.digitalGain, second = u64{set.sifrAG} * set.sifrDG;
-    GainsSet(gains);
-    set.sifrAG = aaa::exposure::limit16(aaa::rounded_quotient(second * set.analogGain, main));
-}
-
-void AEChannel::GainsSet(const Gains& gains) {
-    const auto set = [&](std::optional<CAEManualExposureGainSet>& byHand) {
-        if (!byHand) return;
-        byHand->analogGain = gains[0];
-        byHand->sensorDigitalGain = gains[1];
-        byHand->digitalGain = gains[2];
-    };
-    set(manualRequest);
-    if (!lock) return;
-    set(lock->byHand);
-    HoldOrdered(lock->held.set.exposure, gains);
-    lock->gains = gains;
-}
-
 // --- settings ------------------------------------------------------------------------------------
 
 /// A panorama keeps near the exposure in force. The last frame may be a burst's or a flash's.
@@ -389,10 +311,6 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
                                       : value != unity  ? owner.RecordOf(TELE_CAM_CH)
                                                         : nullptr)
             camera->chConfig.sensitivity = camera->restingSensitivity = float(value) / unity;
-        return true;
-    case AE_PROPERTY_SENSOR_GAIN:
-    case AE_PROPERTY_ISP_GAIN:
-        DigitalGainSet(property == AE_PROPERTY_SENSOR_GAIN ? 1 : 2, u16(value), u16(value >> 16));
         return true;
     case AE_PROPERTY_MODE:
         PreviewRecall();

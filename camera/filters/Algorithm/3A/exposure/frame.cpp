@@ -199,12 +199,10 @@ void AEChannel::Run(Purpose purpose) {
         SendDue();
     } else {
         if (hold && !in_fast_focus(meta)) {
-            const bool isHosts = IsSetByHost();
-            if (isHosts && !bFirstFrame) lock->byHand.reset();
             // Who takes the lead gets its second exposure only some frames later.
             const bool hasMore =
                 IsCurrent() && meta.ae.sifrSkipRatio != 0 && lock->held.set.sifrOn == 0;
-            if (isHosts || bFirstFrame || hasMore) HoldShown();
+            if (IsSetByHost() || bFirstFrame || hasMore) HoldShown();
         }
         if (bFirstFrame) pCAE->Restart();
         pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
@@ -240,7 +238,6 @@ void AEChannel::SendDue() {
         return PreExposureControlProcess();
     }
     foundWith = pCAE->GetExposureBias();
-    lock->gains.reset();
     pCAE->SetEV0Ratio(lock->held.ev0Ratio); // a measurement has changed it
     if (std::exchange(biasPending, false)) {
         if (lock->asShown && foundWith == lock->bias) {

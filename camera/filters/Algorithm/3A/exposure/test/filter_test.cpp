@@ -323,50 +323,6 @@ TEST_F(ExposureFilter, BiasesCountFromAnExposureThatIsSetByHandAtRest) {
     });
 }
 
-/// The sensor gets it past the filter, but not the gain, and a measurement may overtake it.
-TEST_F(ExposureFilter, ATimeThatIsSetUnderALockHasTheHeldGainOrTheHostsOwn) {
-    with<RearStation>(200, [](RearStation& it) {
-        sAEMetaData& ae = it.scene.meta.ae;
-        it.Frames(20);
-        ASSERT_EQ(it.filter.UpdateSuspend(it.ch, true), 0);
-        u16 gain = ae.gainAnalog;
-        const auto expect_held = [&](u32 us) {
-            it.Frames(8);
-            EXPECT_EQ(ae.exposure, us * (SmallScene::pixel_clock / 1'000'000));
-            EXPECT_EQ(ae.gainAnalog, gain);
-        };
-        const auto begin_anew = [&] {
-            it.Stop();
-            ae.gainAnalog = 256;
-            it.Start();
-        };
-        begin_anew();
-        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 5000, true), 0);
-        expect_held(5000);
-        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 8000, true), 0);
-        ASSERT_EQ(Asker(it, prepare).answer, 0);
-        expect_held(8000);
-
-        // A bias ends what was set by hand, and with it a gain that no time has followed.
-        const auto bias = [&] {
-            ASSERT_EQ(it.filter.ExposureBiasSet(it.ch, 512, 0, true), 0);
-            it.Frames(8);
-        };
-        bias();
-        begin_anew();
-        ASSERT_EQ(it.filter.GainSet(it.ch, gain = 700, true), 0);
-        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 4000, true), 0);
-        expect_held(4000);
-
-        ASSERT_EQ(it.filter.GainSet(it.ch, 900, true), 0);
-        bias();
-        gain = ae.gainAnalog;
-        ASSERT_EQ(it.filter.IntegrationTimeSet(it.ch, 3000, true), 0);
-        ASSERT_EQ(Asker(it, prepare).answer, 0);
-        expect_held(3000);
-    });
-}
-
 TEST_F(ExposureFilter, AFlashUnderWayKeepsWhatItWasAnnouncedWith) {
     with<RearStation>(20, [](RearStation& it) {
         constexpr sAEFlashManualExposure manual = {1, 0, 0, 0, 0};
@@ -640,14 +596,6 @@ TEST_F(ExposureFilter, ALockKeepsTheSecondExposureThatOnlyThePartnerHas) {
         it.Frames(8);
         EXPECT_TRUE(ae.sifrSkipRatio);
         EXPECT_EQ(ae.sifrAG, 512);
-
-        // A digital gain by hand is for both, and no frame has shown it yet.
-        const u32 before = ae.gainAnalog;
-        ASSERT_EQ(it.filter.PropertyWrite(it.ch, AE_PROPERTY_ISP_GAIN, 2048 << 16 | 512, true), 0);
-        ASSERT_EQ(Asker(it, prepare).answer, 0);
-        it.Frames(8);
-        EXPECT_EQ(ae.gainAnalog * ae.gainDigi, before * 512);
-        EXPECT_EQ(ae.sifrAG * ae.sifrDG, 512 * 512);
     });
 }
 

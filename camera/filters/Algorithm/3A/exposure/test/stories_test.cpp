@@ -109,19 +109,10 @@ struct Player : RearStation {
         if (!locked) steadyFrames = 0;
     }
     void ByHand(u32 us, u16 gain) {
-        if (!locked || (state == rests && !HasArrived())) return;
-        const double product = double(us) * (SmallScene::pixel_clock / 1'000'000) * gain * 256;
-        if (state == streams) {
-            if (filter.ManualExposureGainSet(ch, us, gain, 256, 256, 0, 0, true) != 0) return;
-        } else {
-            const bool gainFirst = us % 2 != 0; // either comes first
-            if (gainFirst) filter.GainSet(ch, gain, true);
-            filter.IntegrationTimeSet(ch, us, true);
-            if (!gainFirst) filter.GainSet(ch, gain, true);
-            Set(us, gain);
-            unbiased = product * 256 / bias;
-        }
-        held = product;
+        if (!locked || state != streams ||
+            filter.ManualExposureGainSet(ch, us, gain, 256, 256, 0, 0, true) != 0)
+            return;
+        held = double(us) * (SmallScene::pixel_clock / 1'000'000) * gain * 256;
         handWaits = 2; // a bias from before it goes first
     }
     void Prepare() {
@@ -257,10 +248,7 @@ TEST(ExposureStories, EndAsTheHostHasOrdered) {
     EXPECT_EQ((chip::Histories{"EXPOSURE", invent, live, true}.judge(
                   {"bias 2, prepare, lock", "bias 0, flash 20, frames 26, lock",
                    "flash 1, frames 8, stop, lock", "lock, bias 1, hand 2000 512, stop",
-                   "stop, lock, hand 5000 512, start, stop",
-                   "stop, lock, hand 5001 512, start, stop", "lock, rest, hand 20000 400, stop",
                    "lock, bias 0, hand 25000 600, flash 1, unlock, lock",
-                   "rest, lock, hand 5000 256", "rest, bias 1, lock, hand 5000 256",
                    "lux 2000, wait, lock, bias 2, burst, frames 9, flash 2, frames 9, stop, start, "
                    "frames 3, unlock, prepare, rest, start, burst"})),
               0u);
