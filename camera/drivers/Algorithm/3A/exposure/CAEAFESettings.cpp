@@ -296,9 +296,7 @@ constinit const camera::Property<CAEAFE> CAEAFE::Properties::rows[] = {
     {AE_PROPERTY_SHUTTER_LIMIT, WRITES(s.limits.SetShutterLimit(value)),
      READS(s.limits.shutterLimitUs)},
     {AE_PROPERTY_MODE,
-     WRITES(s.aeMode = value; // a flash's own exposure is none to go by
-            const bool flashes = s.flashSequenceActive || s.flashExposureOverride;
-            s.aeLockRefEIT = (flashes ? it.flash.ambient.set : s.curParams).currentEIT;
+     WRITES(s.aeMode = value; s.aeLockRefEIT = s.curParams.currentEIT;
             s.limits.paramsChanged = true),
      READS(s.aeMode)},
     {AE_PROPERTY_SPARE, WRITES(s.spareProperty = value), READS(s.spareProperty)},

@@ -146,10 +146,7 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
         if (lock && lastFrame) biasPending = false;
         if (stopped && lock) lock->byHand.reset();
     }
-    void CmdOperationModeSet(eAEMode mode) {
-        PreviewRecall();
-        CoreModeSet(operationMode = mode);
-    }
+    void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
     void CmdOperationModeGet(eAEMode& mode) const;
     bool CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock);
     bool CmdEITBoundariesSet(eContextSwitchConfiguration context, const sEITParams& params);
@@ -276,7 +273,6 @@ class AEChannel : protected aaa::exposure::Part, protected ae::Session {
     bool LockFollow();
     bool ShowsHeld() const;
     void BiasRestore();
-    void PreviewRecall();
     void CompleteLock();
     void HostLockedSet(bool locked);
 

@@ -289,14 +289,6 @@ bool AEChannel::CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16
 
 // --- settings ------------------------------------------------------------------------------------
 
-/// A panorama keeps near the exposure in force. The last frame may be a burst's or a flash's.
-void AEChannel::PreviewRecall() {
-    if (ShowsBracket())
-        pCAE->SetCurrentEIT(beforeBracket.set.currentEIT);
-    else if (restorePending)
-        pCAE->SetCurrentEIT((lock ? lock->held : pCAE->AmbientParams()).set.currentEIT);
-}
-
 bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
     switch (property) {
     case AE_PROPERTY_INTERMEDIATE_GAIN:
@@ -313,7 +305,6 @@ bool AEChannel::CmdPropertyWrite(u32 property, u32 value) {
             camera->chConfig.sensitivity = camera->restingSensitivity = float(value) / unity;
         return true;
     case AE_PROPERTY_MODE:
-        PreviewRecall();
         CoreModeSet(value);
         return true;
     default:

@@ -305,8 +305,6 @@ TEST_F(FlashCapture, ExposesTheMainFlashAndComesBack) {
     core.SetMainFlashParamsSet(limits);
     core.BeginFlash(); // a sequence that starts twice ends all the same
     PreFlash(100, 4);
-    core.PropertyWrite(AE_PROPERTY_MODE, AE_MODE_EV_LOCK);
-    EXPECT_EQ(core.Parts().aeLockRefEIT, core.AmbientParams().set.currentEIT);
     u32 main, difference;
     core.GetMainFlashBrightnessInfo(main, difference);
     EXPECT_NEAR(main, 410, 3);

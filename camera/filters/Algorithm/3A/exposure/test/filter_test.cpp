@@ -372,27 +372,6 @@ TEST_F(ExposureFilter, ABracketUponAnotherCountsFromThePreviewsExposure) {
     });
 }
 
-TEST_F(ExposureFilter, APanoramaKeepsToThePreviewAlsoRightBehindAPhotograph) {
-    with<RearStation>(100, [](RearStation& it) {
-        sAEBracketingParams dark = plan_of(AE_BRACKET_MODE_HDR, 3);
-        std::ranges::fill(dark.exposures.evSteps, std::int16_t{-768});
-        it.Frames(20);
-        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &dark, true), 0);
-        while (it.Frames() > 100) {
-        }
-        ASSERT_EQ(it.filter.OperationModeSet(it.ch, AE_MODE_EV_LOCK, true), 0);
-        EXPECT_NEAR(it.Frames(20), 200, 8);
-
-        ASSERT_EQ(it.filter.OperationModeSet(it.ch, AE_MODE_NORMAL, true), 0);
-        it.Flash(FlashPhase::preflash1, 2000);
-        it.Frames(12);
-        it.Flash(FlashPhase::off, 0);
-        it.Frames();
-        ASSERT_EQ(it.filter.PropertyWrite(it.ch, AE_PROPERTY_MODE, AE_MODE_EV_LOCK, 0), 0);
-        EXPECT_NEAR(it.Frames(20), 200, 8);
-    });
-}
-
 /// This one takes the lead right before that bracket, or in it.
 TEST_F(ExposureFilter, AmidAnotherCamerasBracketAPreparationReturnsToThePreviewsExposure) {
     with<RearStation>(4000, [](RearStation& it) {
