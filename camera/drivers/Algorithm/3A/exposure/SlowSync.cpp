@@ -303,11 +303,8 @@ SlowSync::Fallback SlowSync::GetSlowSyncParameters(const Request& request, const
 
     Planner planner(*this, request);
     decision = planner.Decide(salient);
-    // A flash of another power needs another exposure, though the scene is the same.
-    const bool samePower = near_to(request.ratio, lastRatio_, 0.1f) == request.ratio;
-    if (smooth && samePower) SmoothDecision(lastDecision_, request.leastGap);
+    if (smooth) SmoothDecision(lastDecision_, request.leastGap);
     lastDecision_ = decision;
-    lastRatio_ = request.ratio;
 
     const float luxTicks = terms.salientFlash * request.ratio * decision.window +
                            terms.salientAmbient * decision.exposure;

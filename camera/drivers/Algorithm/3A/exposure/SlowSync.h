@@ -83,7 +83,6 @@ class SlowSync {
     State& s;
     FlashMaps previous_ = {};
     Decision lastDecision_; ///< outlives a capture without slow sync
-    float lastRatio_ = 0;   ///< that it was made for
     u64 ssLastTime = 0;
     bool ssFirst = true, ssHadFace = false;
 };

@@ -453,23 +453,6 @@ TEST_F(FlashCapture, SlowSyncKeepsTheHostsBias) {
     }
 }
 
-TEST_F(FlashCapture, SlowSyncFollowsTheFlashsPower) {
-    core.SetSlowSyncFlash(true);
-    sAEMainFlashParams limits = {};
-    core.GetMainFlashParams(limits);
-    limits.uMaxShutterMainFlash = 8 * 792'000;
-    core.SetMainFlashParamsSet(limits);
-    for (const u32 ratio : {8, 4}) {
-        PreFlash(100, ratio);
-        ASSERT_TRUE(result.slowSyncActive);
-        EXPECT_GT(MainFrame(), 160u) << ratio;
-        scene.flash_lux = 0;
-        scene.flash_ticks = ~0u;
-        Intake();
-        core.RestoreFlashOffAEParams(scene.meta, result, &host, nullptr, nullptr);
-    }
-}
-
 TEST_F(FlashCapture, SlowSyncKeepsTheRoomBehindANearSubject) {
     scene.lux = 30;
     core.SetSlowSyncFlash(true);
