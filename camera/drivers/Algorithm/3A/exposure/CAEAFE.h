@@ -259,8 +259,6 @@ class CAEAFE : public CObject {
   protected:
     /// Whether the host sets the longest time for one sensor configuration only.
     virtual bool LongestTimeEndsWithConfiguration() const { return true; }
-    /// As much of a held EIT as this camera can expose for.
-    virtual u64 Attainable(u64 eit) const { return s.limits.Limited(eit); }
     /// Takes the frame that a getter is about.
     void Follow(const sMetaData& meta);
     bool HasStats() const { return curMeta != nullptr && bool(stats_); }

@@ -121,20 +121,6 @@ u32 CAEAFEIR::LitLimit() const {
     return curMeta != nullptr && curMeta->irExposureLimitUs != 0 ? curMeta->irExposureLimitUs : ~0u;
 }
 
-u32 CAEAFEIR::LongestTime() const {
-    return std::min(s.limits.Microseconds(s.limits.maxITimeAtMaxFrame),
-                    s.limits.maxIntegrationTimeUs);
-}
-
-/// The law knows no flicker bands, so a dark frame may have the longest time, but for a thousandth:
-/// with all of it the law would call for light, which nobody meters while exposure is held.
-u64 CAEAFEIR::Attainable(u64 eit) const {
-    if (WantsLight() || irMeta.litByNeed || curMeta->ae.strobePattern == strobe_flood)
-        return CAEAFE::Attainable(eit);
-    const u64 unlitUs = u64{LongestTime()} * s.limits.maxHighAGC / unity * 999 / 1000;
-    return std::max(std::min(eit, s.limits.Ticks(unlitUs)), s.limits.minEIT);
-}
-
 bool CAEAFEIR::IsLit() const { return irMeta.illumLevel != 0 && s.aeMode != ir_mode_unlit; }
 
 u32 CAEAFEIR::FrameSizeFor(u32 exposure) const {
@@ -160,7 +146,8 @@ void CAEAFEIR::KeepLitFramesApart(EITUpdateParams& set) const {
 
 void CAEAFEIR::SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32) {
     const Limits& limits = s.limits;
-    const u32 longest = LongestTime();
+    const u32 longest =
+        std::min(limits.Microseconds(limits.maxITimeAtMaxFrame), limits.maxIntegrationTimeUs);
     const u32 shortest = settings.irMinExposureUs != 0 ? settings.irMinExposureUs
                                                        : limits.Microseconds(limits.minEIT);
     const sAEMetaData* const applied = curMeta != nullptr ? &curMeta->ae : nullptr;

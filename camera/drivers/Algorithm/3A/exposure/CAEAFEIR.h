@@ -80,13 +80,10 @@ class CAEAFEIR final : public CAEAFE {
     static constexpr u32 good_face_metric = 400;
 
     bool LongestTimeEndsWithConfiguration() const override { return false; }
-    u64 Attainable(u64 eit) const override;
     void fdIrAE(const sMetaData& meta);
     bool IsLit() const;
     u32 ShortFrameExposure() const { return s.limits.RoundedTicks(2940); }
-    /// In µs, as the next.
-    u32 LongestTime() const;
-    /// By the projector.
+    /// By the projector, in µs.
     u32 LitLimit() const;
     u32 FrameSizeFor(u32 exposure) const;
     /// Lengthens the frame until it starts its exposure 16.5 ms after the frame before, which was

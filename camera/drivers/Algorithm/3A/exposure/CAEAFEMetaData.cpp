@@ -230,7 +230,7 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData& meta, u64 eit, sAEMetaDataExt& 
     if (apply) {
         settle(s, meta, ae);
         eit = s.target.exposureBiasRatio * eit >> 8;
-        eit = Attainable(s.evMinus.evMinusEnable ? gain_for(eit, s.ev0Ratio) : eit);
+        eit = s.limits.Limited(s.evMinus.evMinusEnable ? gain_for(eit, s.ev0Ratio) : eit);
         if (const std::optional<u32> table = TableInUse())
             s.solver.ByTable(eit, *table, set);
         else

@@ -62,28 +62,6 @@ TEST_F(Infrared, WhatIsHeldMayChangeBetweenTwoBursts) {
     EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 5, 0.01);
 }
 
-/// Nor does a bias call for light, which would stay until exposure is free again.
-TEST_F(Infrared, AHeldExposureWithoutLightNeedsNoWholeFlickerBands) {
-    core.SetGainCap(256);
-    scene.lux = 500;
-    const auto biased = [&](u64 held, u16 bias) {
-        core.SetExposureBias(bias, 0, true);
-        Intake();
-        core.GetMetaDataExpBias(scene.meta, held, result, &host, true);
-        EXPECT_EQ(result.ir.pattern, scene.meta.ae.strobePattern);
-        return milliseconds(result.exposure);
-    };
-    for (const u32 hertz : {60, 50}) {
-        mains = hertz << 16;
-        Frames(20);
-        const u64 held = core.CurrentEIT();
-        EXPECT_NEAR(biased(held, 512), 16.65, 0.01) << hertz;
-        EXPECT_NEAR(biased(held, 256), milliseconds(held), 0.01) << hertz;
-    }
-    scene.meta.ae.strobePattern = 3;
-    EXPECT_LE(biased(core.CurrentEIT(), 256), 10) << "a pulse gets no longer";
-}
-
 /// A projector gives no pulse that is longer than it was asked for.
 TEST_F(Infrared, AnExposureByHandGoesOnWithTheLightThatMayLastAsLong) {
     const SensorConfigParams sensor = {60 << 8, 10 << 8, SmallScene::line_length,
