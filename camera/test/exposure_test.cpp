@@ -176,24 +176,6 @@ TEST_F(Exposure, TheDarkSlowsTheFramesDownToTheHostsLimit) {
     EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
 }
 
-TEST_F(Exposure, HighlightsAreStillSparedBehindAStop) {
-    lux = 30'000;
-    ASSERT_TRUE(begin());
-    const double before = watch.last.headroom;
-    ASSERT_GT(before, 1.3);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_STOP>(wide) && camera.ask<CISP_CMD_CH_AE_START>(wide));
-    watch.watch(8);
-    EXPECT_NEAR(watch.last.headroom, before, 0.02);
-
-    ASSERT_TRUE(
-        camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide) &&
-        camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, {.time = 1000, .analogGain = 256}));
-    watch.watch(6);
-    ASSERT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
-    watch.watch(6);
-    EXPECT_NEAR(watch.last.headroom, before, 0.02);
-}
-
 TEST_F(Exposure, TellsThatAGlareIsTooBright) {
     ASSERT_TRUE(begin());
     lux = 1e8;

@@ -45,11 +45,9 @@ void CAEAFE::Reset() {
     contextSwitch.RestoreTuning();
     s.faces.SetFaceData({}, nullptr, false);
     s.faces.fdResetRequest = true;
-    s.hdrExposureRatio = unity;
+    s.ev0Ratio = s.hdrExposureRatio = unity;
     s.target.exposureBiasId = Target().exposureBiasId;
-    // It stays on, as the stream may go on without exposure control for a while. So does its ratio:
-    // an exposure that is locked or set by hand is as bright in the next stream.
-    s.evMinus.evMinusConverging = false;
+    s.evMinus.evMinusEnable = s.evMinus.evMinusConverging = false;
     s.flashRestorePending = false;
     curMeta = nullptr;
     lastEITUpdateValid = false;
