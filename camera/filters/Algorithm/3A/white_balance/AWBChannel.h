@@ -43,8 +43,6 @@ class AWBChannel {
 
     void Start();
     void CleanUp();
-    /// Before a stop: nobody else would take a flash's tint from the preview until the next start.
-    void FlashForget();
     /// Takes the references over. The frame runs when each connected input has had its message.
     void Receive(eCAWBInput input, std::span<CBuffer*> ref);
     void Info(PellumPrinter print) const;
@@ -153,7 +151,6 @@ class AWBChannel {
     std::optional<std::array<std::uint16_t, 3>> previewGains;
     awb::Point previewRawWhite = {}; ///< of the same, for the shading
     awb::Point previewWhite = {};    ///< of the last frame without a flash
-    bool flashTints = false;         ///< what has been posted last
     // What the last one got that the host didn't hold either: the preview returns to it.
     HeldBuffer lastPosted;
     sCIspMetaDataSharedAWB pAWBMetaDataHostPreflash = {};

@@ -72,10 +72,7 @@ void CAWBVemra::ChannelStarted(std::size_t ch) {
 }
 
 void CAWBVemra::ChannelStopped(std::size_t ch) {
-    if (AWBChannel* const channel = RecordOf(ch)) {
-        channel->FlashForget();
-        channel->CleanUp();
-    }
+    if (AWBChannel* const channel = RecordOf(ch)) channel->CleanUp();
     CAWBBase::ChannelStopped(ch);
 }
 
@@ -121,16 +118,6 @@ void AWBChannel::CleanUp() {
     Post(EV_AWB_STOP);
     lastPosted.Release();
     m_stReceivedMsg = {};
-}
-
-void AWBChannel::FlashForget() {
-    const auto* const room = lastPosted.as<sAWBMetaData>();
-    if (!std::exchange(flashTints, false) || room == nullptr) return;
-    // A lock keeps its colours under a pre-flash. They may be the host's own.
-    const bool isHeld =
-        State() == STATE_AWB_MAINFLASH &&
-        previewGains == std::array{room->wbGains[0], room->wbGains[1], room->wbGains[3]};
-    if (!updateSuspended || isHeld) Output(CAWB_OUTPUT_0, lastPosted);
 }
 
 void AWBChannel::Info(PellumPrinter print) const {

@@ -61,9 +61,6 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
         ProcessFDInput(latest);
         ProcessSceneClassifierInput(latest);
     }
-    flashTints = latest.masterCam &&
-                 (camera::flash_phase(latest.flash.exposurePhase) != camera::FlashPhase::off ||
-                  awb_event_of(latest) != EV_AWB_FLASHOFF);
     if (!latest.masterCam) return;
 
     const std::optional<Message>& own = m_stReceivedMsg[CAWB_INPUT_0];

@@ -33,7 +33,6 @@ class WhiteBalanceBench {
     }
     ~WhiteBalanceBench() {
         filter.Stop();
-        Posted();
         for (CPipe* const pipe : {&to_capture, &to_algorithms})
             pipe->AttachFilter(nullptr);
         EXPECT_EQ(results.BufferInPoolGet(), result_count);
@@ -57,12 +56,8 @@ class WhiteBalanceBench {
         return frame().to_capture.value_or(sAWBMetaData{});
     }
 
-    /// What a stop has posted, which the capture filter takes at once.
-    std::optional<sAWBMetaData> Posted() { return take(to_capture); }
-
     /// The scene's last frame.
     Outcome send(CPipe& pipe) {
-        Posted();
         const HeldBuffer statistics = HeldBuffer::From(&inputs), meta = HeldBuffer::From(&inputs),
                          block = HeldBuffer::From(&inputs);
         *meta.as<sMetaData>() = scene.meta;

@@ -179,15 +179,6 @@ TEST_F(WhiteBalanceFilter, AHoldOverAStopAmidAFlashKeepsThePreviewsColours) {
             expect_colours(it.frames(2), preview, last);
             it.filter.UpdateResume(0, true);
         }
-        const sAWBMetaData preview = it.frames(100);
-        it.filter.UpdateSuspend(0, true);
-        it.scene.kelvin = 2856;
-        it.frame(main_flash);
-        it.filter.ChannelStop(0);
-        const auto last = it.Posted();
-        ASSERT_TRUE(last);
-        EXPECT_THAT(last->wbGains, ElementsAreArray(preview.wbGains));
-        it.filter.ChannelStart(0);
     });
 }
 

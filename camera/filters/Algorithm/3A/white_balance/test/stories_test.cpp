@@ -168,7 +168,7 @@ struct Player : WhiteBalanceBench {
         if (!cameras[ch].streams) return;
         Balance(true);
         Usual();
-        if (flashes == ch) flash = none;
+        Rest();
         filter.ChannelStop(ch);
         cameras[ch].streams = false;
         if (cameras[1 - ch].streams) Frames(3);
@@ -207,19 +207,23 @@ struct Player : WhiteBalanceBench {
         Unlock();
         Scheme(AWB_SCHEME_2D_HISTOGRAM);
     }
+    /// Until a flash is over, and each camera has heard of the other's colours.
+    void Rest() {
+        while (flash != none)
+            Frames();
+        Frames(9);
+    }
     void Balance(bool on) {
         Usual();
-        if (on != std::exchange(isOff, !on)) return;
-        const bool flashed = std::exchange(flash, none) != none;
-        Each([&](std::size_t ch) {
-            on ? filter.ChannelStart(ch) : filter.ChannelStop(ch);
-            std::optional<sAWBMetaData>& last = cameras[ch].result;
-            if (const auto posted = Posted()) last = posted;
-            if (last) cameras[ch].setting.awb = *last;
-        });
-        if (!flashed) return;
-        if (Paired()) ColoursMatch();
-        expect_near(sight, Shown(), usual, "the preview keeps no tint of a flash");
+        if (on != isOff) return;
+        if (!on) Rest();
+        isOff = !on;
+        Each([&](std::size_t ch) { on ? filter.ChannelStart(ch) : filter.ChannelStop(ch); });
+    }
+    void Lead(auto change) {
+        Rest();
+        change();
+        Frames(9);
     }
     void Scheme(eAWBScheme it) {
         if (locked || isOff) return;
