@@ -6,8 +6,8 @@
 #include "camera/records/metadata.h"
 #include "camera/records/white_balance/gains.h"
 
-/// If the camera becomes the master, its white balance goes on from the white point in `match`. The
-/// colours of a flash don't count as matched.
+/// If the camera becomes the master, its white balance goes on from the white point in `match`. A
+/// lock holds these colours, but not those of a flash.
 inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& match, bool ofFlash) {
     using std::uint16_t;
     const sSlaveCameraColors& colors = match.colors;

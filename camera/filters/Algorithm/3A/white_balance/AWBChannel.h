@@ -113,7 +113,6 @@ class AWBChannel {
     static const sCFSMElem m_staAWBFSMDefinition[];
     void FSMStart();
     void PreviewKeep(); ///< this frame's result, for the time behind a flash
-    void MatchKeep(const sSlaveCameraColors& match);
     void FSMProcess();
     void FSMBracketingProcess();
     void FSMInitForPreflash1();

@@ -73,26 +73,11 @@ void AWBChannel::PreviewKeep() {
     if (!result.bReprocess) { // the host's own picture isn't the preview
         previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
         previewRawWhite = core.GetRawWhitePoint();
-        const std::uint32_t inStep = aaa::firmware_services().sync_mask();
-        for (const sSlaveCameraAWBParam& match : result.slaves)
-            if (match.valid && (inStep >> ch & inStep >> match.channel & 1) != 0)
-                owner.RecordOf(match.channel)->MatchKeep(match.colors);
     }
     previewWhite = core.GetWhitePoint();
     if (updateSuspended) return;
     lastPosted = frame->output;
     if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
-}
-
-/// A camera that follows may be locked, and lead with its next frame. It hears of these colours at
-/// once: its frames bring them later, when the host may have set others by hand for both. Those
-/// stay until the leader has them, too.
-void AWBChannel::MatchKeep(const sSlaveCameraColors& match) {
-    const auto gain = [&](std::size_t i) { return static_cast<std::uint16_t>(match.awbGain[i]); };
-    const std::array matched = {gain(0), gain(1), gain(2)};
-    if (matched == previewGains) return;
-    core.UpdateMatchedWBGain(matched[0], matched[1], matched[2]);
-    previewGains = matched;
 }
 
 void AWBChannel::FSMProcess() {

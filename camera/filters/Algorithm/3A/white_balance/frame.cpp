@@ -61,6 +61,10 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
         ProcessFDInput(latest);
         ProcessSceneClassifierInput(latest);
     }
+    if (latest.awb.carriedWB.isMatchedSlave) {
+        const std::uint16_t* const gain = latest.awb.wbGains;
+        core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
+    }
     if (!latest.masterCam) return;
 
     const std::optional<Message>& own = m_stReceivedMsg[CAWB_INPUT_0];

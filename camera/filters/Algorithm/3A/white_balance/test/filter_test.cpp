@@ -112,6 +112,20 @@ TEST_F(WhiteBalanceFilter, ThePaceIsThatOfTimeAlsoWhenOnlyEverySecondFrameComes)
     });
 }
 
+TEST_F(WhiteBalanceFilter, ALockTakesOverTheColoursOfACameraThatLeads) {
+    with_bench([](Bench& it) {
+        it.frames(20);
+        it.filter.UpdateSuspend(0, true);
+        it.scene.meta.masterCam = 0;
+        it.scene.meta.awb.carriedWB.isMatchedSlave = 1;
+        std::ranges::copy(std::array{9000, 4096, 4096, 5000}, it.scene.meta.awb.wbGains);
+        it.frames(3);
+        it.scene.meta.masterCam = 1;
+        it.scene.meta.awb.carriedWB.isMatchedSlave = 0;
+        EXPECT_EQ(it.frames(3).wbGains[0], 9000);
+    });
+}
+
 /// Also those by which the shading goes.
 void expect_colours(const sAWBMetaData& held, const sAWBMetaData& preview, Flash flash) {
     EXPECT_THAT(held.wbGains, ElementsAreArray(preview.wbGains)) << flash;
