@@ -112,7 +112,6 @@ class AWBChannel {
     // CAWBVemraFSM.cpp
     static const sCFSMElem m_staAWBFSMDefinition[];
     void FSMStart();
-    void PreviewKeep(); ///< this frame's result, for the time behind a flash
     void FSMProcess();
     void FSMBracketingProcess();
     void FSMInitForPreflash1();

@@ -68,18 +68,6 @@ void AWBChannel::FSMStart() {
     core.MinimalReset();
 }
 
-void AWBChannel::PreviewKeep() {
-    const sAWBMetaData& result = frame->result;
-    if (!result.bReprocess) { // the host's own picture isn't the preview
-        previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
-        previewRawWhite = core.GetRawWhitePoint();
-    }
-    previewWhite = core.GetWhitePoint();
-    if (updateSuspended) return;
-    lastPosted = frame->output;
-    if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
-}
-
 void AWBChannel::FSMProcess() {
     const sMetaData& meta = frame->meta;
     sAWBMetaData& result = frame->result;
@@ -87,9 +75,18 @@ void AWBChannel::FSMProcess() {
     result.flashUpdate = 0;
     const bool held = updateSuspended || meta.ae.bracketingCapture || meta.ae.preBracket;
     HoldSet(held ? 1 : meta.tm.bUseRefFrame);
-    // A pre-flash already shines while exposure measures it. But the first frame of a camera that
-    // takes the lead has the white that it is handed, which is the room's.
-    if (!frame->IsLitByPreflash() || meta.proc.masterSwitched) PreviewKeep();
+    // A pre-flash already shines while exposure measures it.
+    if (!frame->IsLitByPreflash()) {
+        if (!result.bReprocess) { // nor is the host's own picture the preview
+            previewGains = {result.wbGains[0], result.wbGains[1], result.wbGains[3]};
+            previewRawWhite = core.GetRawWhitePoint();
+        }
+        previewWhite = core.GetWhitePoint();
+        if (!updateSuspended) {
+            lastPosted = frame->output;
+            if (frame->host != nullptr) pAWBMetaDataHostPreflash = *frame->host;
+        }
+    }
     if (meta.ae.bracketingCapture) {
         result.bGenerateReflowAWB = meta.tm.bGenerateReflowAWB;
         result.bUsingAWBSingle = meta.tm.bApplyReflowAWB;
@@ -172,11 +169,8 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     Output(CAWB_OUTPUT_1, frame->output);
 }
 
-/// The next frame's white counts at once, also when no still has come of the flash. If another
-/// camera has led since, white goes on from that one's, and not from before the flash. But one that
-/// has led for a frame or two has none to hand over yet.
+/// The next frame's white counts at once, also when no still has come of the flash.
 void AWBChannel::Restore() {
-    if (frame->meta.proc.masterSwitched && frame->meta.awb.carriedWB.x > 0) return;
     core.SetFlashStateForHistAWB(true, 0, 0, 0);
     if (frame->host != nullptr) *frame->host = pAWBMetaDataHostPreflash;
     if (!lastPosted) return;

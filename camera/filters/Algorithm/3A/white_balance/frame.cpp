@@ -86,12 +86,6 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
                      .host = block.section<sCIspMetaDataSharedAWB>()};
     frame = &running;
     Post(awb_event_of(latest));
-    // Only this frame tells a new master what its partner saw. The core must hear of it, even if
-    // the camera had left off amid a bracket or a flash, which leave the frame without a result.
-    if (running.meta.proc.masterSwitched && result.version == 0) {
-        Process();
-        PreviewKeep();
-    }
     frame = nullptr;
 }
 
@@ -178,9 +172,6 @@ void AWBChannel::Process() {
     const bool plainLED = meta.flash.ledType == FLASH_LED_TYPE_GPIO;
     master = meta.masterCam != 0;
     core.SetMasterChannelFlag(meta.masterCam);
-    // White goes on from another camera's, and doesn't jump to this frame's because an earlier
-    // flash is over.
-    if (meta.proc.masterSwitched) core.SetFlashStateForHistAWB(false, 0, 0, 0);
     SetStats(plainLED && frame->IsLitByPreflash());
     core.SetFrameRateForHistAWB(RateOfFramesSeen());
 

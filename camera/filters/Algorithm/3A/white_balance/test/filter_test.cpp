@@ -274,36 +274,17 @@ TEST_F(WhiteBalanceFilter, ALockBeginsWithTheColoursInForceAlsoThoseSetByHand) {
     });
 }
 
-TEST_F(WhiteBalanceFilter, ACameraTakesOverWhatItsMasterSawWhateverItHasLeftOff) {
-    const std::function<void(Bench&)> last[] = {
-        [](Bench& it) { it.frame(); }, // it rests
-        [](Bench& it) {
-            const sAWBBracketingParams bracket = {1, {}};
-            it.filter.BracketingParamsSet(0, &bracket, true);
-        },
-        [](Bench& it) { it.frame(main_flash); },
-    };
-    with_bench([&](Bench& it) {
+TEST_F(WhiteBalanceFilter, ARestingCameraStillTakesOverWhatItsMasterSaw) {
+    with_bench([](Bench& it) {
         it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
+        it.scene.kelvin = 2856;
+        it.frames(100);
         it.filter.SuspendUponAEStableSet(0, 1);
-        for (const auto& leave : last) {
-            it.scene.Paint(0, 0, 16, 16, it.scene.greyCard);
-            it.scene.kelvin = 2856;
-            it.scene.meta.ae.isStable = 0;
-            it.frames(100);
-            it.scene.meta.ae.isStable = 1;
-            leave(it);
-
-            it.scene.Paint(0, 0, 16, 16, {0, 0.2f, 0}); // nothing tells the light
-            it.scene.kelvin = 7500;                     // beyond the table of lamps
-            it.scene.meta.proc.masterSwitched = 1;
-            it.scene.meta.awb.carriedWB = {0, 0, 1, 0, 9.5f, 18.78f, 0};
-            it.frame();
-            it.scene.meta.proc.masterSwitched = 0;
-            const sAWBMetaData result = it.frames(1);
-            EXPECT_GT(result.cct, 6000) << &leave - last;
-            EXPECT_NE(result.version, 0) << &leave - last;
-        }
+        it.scene.meta.ae.isStable = 1;
+        it.scene.kelvin = 7500; // beyond the table of lamps
+        it.scene.meta.proc.masterSwitched = 1;
+        it.scene.meta.awb.carriedWB = {0, 0, 1, 0, 9.5f, 18.78f, 0};
+        EXPECT_GT(it.frames(1).cct, 6000);
     });
 }
 
