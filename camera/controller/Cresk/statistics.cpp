@@ -7,13 +7,11 @@
 #include "camera/controller/Cresk/stat_settings.h"
 #include "camera/controller/Cresk/stat_windows.h"
 #include "camera/controller/Cresk/tables.h"
-#include "camera/drivers/Algorithm/LTM/CLTMDrv.h"
 #include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
-#include "camera/filters/Algorithm/3A/CLTM.h"
 #include "camera/filters/Algorithm/3A/pixel_filter_selection.h"
 #include "camera/imageflow/CImageFlow.h"
 #include "camera/wire/properties.h"
@@ -236,12 +234,6 @@ void CDSControllerCresk::TilesSet(std::size_t ch, CFEStat& stat) {
     must(stat.TileSetup(static_cast<std::uint16_t>(window.width / grid.across),
                         static_cast<std::uint16_t>(window.height / grid.down), window, true));
     must(stat.ComponentEnable(FESTAT_TILES, true, true));
-    // It looks there for what a flash has lit.
-    CLTM* const tones = channelInfo[ch].hLTM;
-    if (tones == nullptr) return;
-    const auto& [x, y, width, height] = grid.area;
-    tones->PropertyWrite(LTM_PROPERTY_TILES_ACROSS, width << 16 | x, PELLUM_FOR_EVER);
-    tones->PropertyWrite(LTM_PROPERTY_TILES_DOWN, height << 16 | y, PELLUM_FOR_EVER);
 }
 
 void CDSControllerCresk::FixedPatternWindowSet(std::size_t ch) {

@@ -23,8 +23,6 @@ bool CLTMDrv::PropertyWrite(std::uint32_t id, std::uint32_t value) {
     case LTM_PROPERTY_UPDATE_SUSPEND:  it.suspended = true; break;
     case LTM_PROPERTY_UPDATE_RESUME:   it.suspended = false; break;
     case LTM_PROPERTY_UPDATE_COUNT:    if (it.suspended) it.updateCount = std::uint16_t(value); break;
-    case LTM_PROPERTY_TILES_ACROSS:    it.tilesAcross = value; break;
-    case LTM_PROPERTY_TILES_DOWN:      it.tilesDown = value; break;
     default: return false;
     }
     // clang-format on

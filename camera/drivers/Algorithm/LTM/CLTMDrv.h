@@ -22,10 +22,6 @@ enum eLTMProperty : std::uint32_t {
     LTM_PROPERTY_UPDATE_SUSPEND,
     LTM_PROPERTY_UPDATE_RESUME,
     LTM_PROPERTY_UPDATE_COUNT,
-    // Where exposure's tiles lie in the preview, in thousandths: the start, and above it the
-    // length.
-    LTM_PROPERTY_TILES_ACROSS,
-    LTM_PROPERTY_TILES_DOWN,
 };
 
 class CLTMDrv : public CObject {
@@ -62,7 +58,6 @@ class CLTMDrv : public CObject {
         eRGBToneCurveState rgbToneCurveState = RGB_TONE_CURVE_DEFAULT;
         bool updating = true, suspended = false;
         std::uint16_t updateCount = 0;
-        std::uint32_t tilesAcross = 900 << 16 | 50, tilesDown = tilesAcross;
     };
 
     virtual const void* Core() const = 0;

@@ -15,22 +15,6 @@ namespace {
 constexpr std::uint32_t settling_frames = 4;
 constexpr std::int32_t global_curve_mode = 2;
 
-constexpr std::size_t map_side = 16;
-
-/// A frame that the host has sent back may not tell.
-constexpr std::size_t tiles_in(std::size_t count) {
-    return count - 1 < map_side ? count : map_side;
-}
-
-/// The tile in the middle of one of the flash map's bands, or the nearest. The bands share the
-/// middle nine tenths of the preview, where the tiles lie unless the host has placed them.
-constexpr std::size_t tile_at(std::size_t band, std::size_t count, std::uint32_t place) {
-    const float middle = 50 + 900.0f / map_side * (float(band) + 0.5f);
-    const float start = float(place & 0xFFFF), length = float(std::max(place >> 16, 1u));
-    const float tile = (middle - start) / length * float(count);
-    return std::size_t(std::clamp(tile, 0.0f, float(count - 1)));
-}
-
 float or_one(float factor) { return factor > 0 ? factor : 1; }
 float gain_down(const sMetaData& meta) { return meta.hr.on ? or_one(meta.hr.gain / 4096.0f) : 1; }
 
@@ -151,15 +135,11 @@ void CLTMDrvLTM51::TakeColours(const sMetaData& meta) {
                            [](int it) { return float(it < 0 ? it + 1 : it) / 4096; });
     if (!frame_.slowSyncFlash) return;
 
-    const std::size_t across = tiles_in(meta.ae.numTilesX), down = tiles_in(meta.ae.numTilesY);
-    const auto tiles = std::span(meta.ae.flashFraction).first(across * down);
-    const float largest = std::max<std::uint16_t>(std::ranges::max(tiles), 1);
-    for (std::size_t band = 0; std::int16_t & share : frame_.flashMap) {
-        const std::size_t x = tile_at(band % map_side, across, settings_.tilesAcross),
-                          y = tile_at(band++ / map_side, down, settings_.tilesDown);
-        share = arch::saturate<std::int16_t>(
-            awb.flashWPParam * 1024 * tiles[y * across + x] / largest + 0.5f);
-    }
+    const auto map = std::span(meta.ae.flashFraction).first(frame_.flashMap.size());
+    const float largest = std::max<std::uint16_t>(std::ranges::max(map), 1);
+    std::ranges::transform(map, frame_.flashMap.begin(), [&](std::uint16_t it) {
+        return arch::saturate<std::int16_t>(awb.flashWPParam * 1024 * it / largest + 0.5f);
+    });
 }
 
 std::uint16_t CLTMDrvLTM51::StrengthFor(const sMetaData& meta) const {

@@ -130,12 +130,6 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         // So it does where the front end has halved the frame.
         preview({960, 270}, {240, 135, 480, 270}, true);
         expect_left();
-        // The host has placed half of the tiles over the left half.
-        it->filter.PropertyWrite(LTM_PROPERTY_TILES_ACROSS, 450 << 16 | 50, PELLUM_FOR_EVER);
-        it->meta.ae.numTilesX = 8;
-        for (int tile = 0; tile < 128; ++tile)
-            it->meta.ae.flashFraction[tile] = tile % 8 < 3 ? 1024 : 0;
-        expect_left();
     });
 }
 
