@@ -129,8 +129,7 @@ void Channel::focusNow(const sAFFocusNow& request) {
 bool Channel::suspend(bool clearScene) {
     abortTasks();
     const bool worked = !std::exchange(suspended_, true);
-    hasOldScene_ |= worked; // a flash leaves it
-    if (enabled_ && clearScene && std::exchange(hasOldScene_, false)) scene.clear();
+    if (worked && enabled_ && clearScene) scene.clear();
     // Another camera leads this lens. A lock's time runs on, or it would focus anew after a zoom.
     if (clearScene) focusRequested_ = false;
     return worked;

@@ -124,7 +124,6 @@ class Channel {
     ROIManager& roiManager_;
     std::uint32_t logging_ = 0;
     bool enabled_ = false, suspended_ = false;
-    bool hasOldScene_ = false; ///< from before it was suspended
     Task* tasks_[SLOTS] = {};
     Sensor sensor_ = {};
     Rect afeWindow_ = {};                ///< that the coming frames should be collected in

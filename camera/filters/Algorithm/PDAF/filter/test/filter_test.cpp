@@ -233,29 +233,6 @@ TEST_F(Filter, ALockInTheDarkAsksForNoSearchBehindThatOfAFlash) {
     });
 }
 
-TEST_F(Filter, ACameraThatLosesTheLeadAmidAFlashForgetsItsScene) {
-    run([&] {
-        filter->setMultiCamBehavior(PDAFMultiCamBehavior::MASTER_ONLY);
-        wide->start();
-        tele->start();
-        wide->meta.ae.gainAnalog = 100 << 8; // in the dark it goes by many frames
-        EXPECT_TRUE(wide->pass(12));
-        EXPECT_NEAR(wide->lens(), card, 2);
-        wide->meta.flash.exposurePhase = 2;
-        wide->pass();
-        std::swap(wide->meta.masterCam, tele->meta.masterCam);
-        tele->pass();
-        wide->meta.flash.exposurePhase = 1;
-        wide->pass();
-
-        std::swap(wide->meta.masterCam, tele->meta.masterCam);
-        card = 60;
-        wide->meta.af.lensPosition = 60;
-        EXPECT_TRUE(wide->pass());
-        EXPECT_NEAR(wide->result.target, card, 4);
-    });
-}
-
 /// For each behaviour: whose frames are measured, and who has a result after his own frame.
 TEST_F(Filter, SharesTheWorkBetweenTwoCameras) {
     struct Case {
