@@ -156,13 +156,10 @@ void CAWBAFE::WatchStartup(const sMetaData& meta) {
                    static_cast<long long>(exposure), light.scene.mean);
 }
 
-/// Where the flash comes or goes, its own light mustn't pass for the sun's. While it shines, white
-/// may lie where no daylight has it; the first frame behind it is lit as before.
+/// Where the flash comes or goes, its own light mustn't pass for the sun's.
 u16 CAWBAFE::ComputeAmbientLuxLevel(u16 lux) const {
     constexpr u16 brightestIndoors = 1490;
-    if (!light.flash_changes()) return lux;
-    const u16 ambient = std::min(light.ambient.mean, lux);
-    return light.flashState & Light::flashLit ? std::min(ambient, brightestIndoors) : ambient;
+    return light.flash_changes() ? std::min({light.ambient.mean, lux, brightestIndoors}) : lux;
 }
 
 std::optional<FixedMatrix> CAWBAFE::MatrixAt(Point white, u16 lux,

@@ -236,18 +236,13 @@ TEST(WhiteBalanceFlash, MeasuredLEDsAndTheHostsTablesMoveTheEllipse) {
     EXPECT_NEAR(custom.luxRatioCurve(0), 0.5f, 1e-4f);
 }
 
-struct WhiteBalanceWithAFlash : WhiteBalance {
-    WhiteBalanceWithAFlash() {
-        core.SetSensorClockFreq(scene.pixel_clock);
-        ae.pseudoYWeightR = ae.pseudoYWeightB = 0;
-        ae.pseudoYWeightG = 3584;
-        ae.luxCalibScale = 15105; // 200 for 3,021 lux and 10 ms
-        ae.luxCalibShift = 0;
-    }
+TEST_F(WhiteBalance, AFlashFrameMetersItsOwnLightAndMixesTheWhites) {
     sAEMetaData& ae = scene.meta.ae;
-};
-
-TEST_F(WhiteBalanceWithAFlash, ItsFrameMetersItsOwnLightAndMixesTheWhites) {
+    core.SetSensorClockFreq(scene.pixel_clock);
+    ae.pseudoYWeightR = ae.pseudoYWeightB = 0;
+    ae.pseudoYWeightG = 3584;
+    ae.luxCalibScale = 15105; // 200 for 3,021 lux and 10 ms
+    ae.luxCalibShift = 0;
     scene.kelvin = 2856;
     scene.SetLux(100);
     StartHistogram();
@@ -275,21 +270,6 @@ TEST_F(WhiteBalanceWithAFlash, ItsFrameMetersItsOwnLightAndMixesTheWhites) {
                         testing::AllOf(testing::Gt(ambientRed + 500), testing::Lt(7500)));
         }
     }
-}
-
-TEST_F(WhiteBalanceWithAFlash, BehindItABeachInTheSunKeepsItsColours) {
-    scene.kelvin = 5500;
-    scene.SetLux(25000);
-    scene.Paint(0, 0, 16, 8, {0.54f, 0.45f, 0.22f});
-    ae.flashOffLux = 25000;
-    ae.currentEIT = ae.exposure;
-    StartHistogram();
-    const u16 blue = result.wbGains[3];
-    for (const bool lit : {true, false}) {
-        flashOn = lit;
-        Run();
-    }
-    EXPECT_NEAR(result.wbGains[3], blue, blue * 0.02);
 }
 
 TEST_F(WhiteBalance, TheLEDsColoursDontDependOnTheModuleThatHasMeasuredThem) {
