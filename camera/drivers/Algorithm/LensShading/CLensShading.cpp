@@ -93,14 +93,6 @@ std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uin
     return times;
 }
 
-/// The least interval of a stretched grid: if it reached the end of the calibration's picture, it
-/// reaches this one's, too, as there is no gain behind it.
-std::uint32_t least_interval(std::uint32_t nodes, std::uint32_t interval, std::uint32_t calibrated,
-                             std::uint32_t end) {
-    const std::uint32_t steps = 2 * (nodes - 1);
-    return steps * interval >= calibrated ? (end + steps - 1) / steps : 0;
-}
-
 /// The nodes that a stretch of pixels lies between: the first, and how many.
 std::pair<std::int32_t, std::uint32_t> nodes_under(std::uint32_t origin, std::uint32_t length,
                                                    std::uint32_t offset, std::uint32_t interval,
@@ -238,18 +230,9 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
             : magnification(picture.height << crop.binningV, crop.cropY, calibration_.lsCalibHeight,
                             "CLensShading::GenerateLSProfile ERROR: fullResHeight %d  "
                             "lsCalibHeight %d not match!\n");
-    // The hardware knows only whole binned pixels. The nearest are best, unless the grid would end
-    // before the picture for that.
-    const auto interval = [](std::uint64_t scaled, std::uint32_t nodes, std::uint32_t end,
-                             std::uint16_t binning) {
-        const std::uint64_t one = 1u << binning, steps = 2 * (nodes - 1) * one;
-        const std::uint64_t nearest = (scaled + 128 * one) >> (8 + binning),
-                            above = (((scaled + 128) >> 8) + one - 1) >> binning,
-                            enough = (end + steps - 1) / steps;
-        return gain16(std::max<std::uint64_t>({nearest, std::min(above, enough), 1}) << binning);
+    const auto interval = [](std::uint64_t scaled, std::uint16_t binning) {
+        return std::max(gain16((scaled + 128) >> 8), std::uint16_t(1 << binning));
     };
-    const std::uint32_t right = crop.cropX + (picture.width << crop.binningH),
-                        bottom = crop.cropY + (picture.height << crop.binningV);
 
     const bool scaled = is_scaled(crop);
     sLensShadingLayout it = {};
@@ -260,18 +243,10 @@ sLensShadingLayout CLensShading::LayoutFor(const sLSParamsCropped& crop, bool ha
     it.cropY = scaled ? 0 : gain16(crop.cropY);
     it.intervalX =
         interval(scaleX * (scaled ? ScaledAxis::across(crop, grid).interval : grid.gridIntervalX),
-                 grid.gridCountX, right, it.binningH);
+                 it.binningH);
     it.intervalY =
         interval(scaleY * (scaled ? ScaledAxis::down(crop, grid).interval : grid.gridIntervalY),
-                 grid.gridCountY, bottom, it.binningV);
-    if (!scaled && !crop.halfSize) {
-        it.intervalX =
-            std::max(it.intervalX, gain16(least_interval(grid.gridCountX, grid.gridIntervalX,
-                                                         calibration_.lsCalibWidth, right)));
-        it.intervalY =
-            std::max(it.intervalY, gain16(least_interval(grid.gridCountY, grid.gridIntervalY,
-                                                         calibration_.lsCalibHeight, bottom)));
-    }
+                 it.binningV);
     std::tie(window.x, window.width) = nodes_under(it.cropX, it.cropSize.width, grid.gridOffsetX,
                                                    it.intervalX, grid.gridCountX, halfGrid);
     std::tie(window.y, window.height) = nodes_under(it.cropY, it.cropSize.height, grid.gridOffsetY,

@@ -158,51 +158,6 @@ TEST_F(Shading, AGridOfASmallerPictureFitsEachMode) {
     }
 }
 
-TEST_F(Shading, ATightGridReachesTheEdgesOfALargerPicture) {
-    const auto even = calibration(33, 40);
-    std::ranges::fill(even->gains, LSC_UNIT_GAIN);
-    even->lsCalibWidth = 3392, even->lsCalibHeight = 2324;
-    for (sLSCChannel* const grid :
-         {&even->channelGR, &even->channelGB, &even->channelR, &even->channelB})
-        grid->gridIntervalX = 53, grid->gridIntervalY = 30;
-    ASSERT_TRUE(shader->SetCalibration(*even));
-    sLSParamsCropped whole = whole_sensor();
-    whole.cropSize = {3552, 2440};
-    whole.sensorRect.width = whole.rawSize.width = 3552;
-    whole.sensorRect.height = whole.rawSize.height = 2440;
-    ASSERT_TRUE(shader->SetCrop(whole));
-    make();
-    EXPECT_EQ(applied(record->config, LS_PLANE_GR, 3551, 1220), 1);
-    EXPECT_EQ(applied(record->config, LS_PLANE_GR, 1776, 2439), 1);
-}
-
-TEST_F(Shading, AStretchedGridIsAsGoodForABinnedPicture) {
-    constexpr std::uint16_t named = 3850;
-    // One reaches beyond the picture that it is named for, the other ends a little before.
-    for (const auto& [columns, interval] : {std::pair{41, 54}, {33, 60}}) {
-        const auto small = calibration(std::uint16_t(columns), 25);
-        const sLSCChannel& green = small->channelGR;
-        for (int row = 0; row < green.gridCountY; ++row)
-            for (int column = 0; column < columns; ++column)
-                small->gains[green.dataOffset + row * green.rowPitch / 2 + column] = std::uint16_t(
-                    LSC_UNIT_GAIN * gain_at(LS_PLANE_GR, 2.0 * interval * column * width / named,
-                                            2 * green.gridIntervalY * row));
-        small->lsCalibWidth = named;
-        for (sLSCChannel* const grid :
-             {&small->channelGR, &small->channelGB, &small->channelR, &small->channelB})
-            grid->gridIntervalX = std::uint16_t(interval);
-        ASSERT_TRUE(shader->SetCalibration(*small));
-        for (const std::uint16_t binning : {0, 1}) {
-            ASSERT_TRUE(shader->SetCrop(whole_sensor(binning)));
-            const int right = (width >> binning) - 1, middle = height / 2 >> binning;
-            EXPECT_NEAR(applied(make(), LS_PLANE_GR, right, middle) /
-                            gain_at(LS_PLANE_GR, width, height / 2),
-                        1, 0.03)
-                << columns << ' ' << binning;
-        }
-    }
-}
-
 TEST_F(Shading, StrengthLeavesLightOutButKeepsTheColours) {
     for (const auto& [strength, corner] : {std::pair{256, 2.0}, {128, 1.5}, {0, 1.0}, {999, 2.0}}) {
         state.strength = strength;
