@@ -175,8 +175,7 @@ struct CAlgoControl::Machine {
             shared.stillPair = {sync.tag, false,
                                 d.is_measured_first() ? std::move(d.currMultiPassInfo.ltmBuf)
                                                       : HeldBuffer(),
-                                d.paramNoiClr.ltm.msExposureProduct[true], d.drivers->stillCurve};
-            shared.stillPairTone = d.drivers->stillTone;
+                                d.paramNoiClr.ltm.msExposureProduct[true]};
         } else if (d.bStillCap && sync.chInSync == 2 && shared.stillPair.tag == sync.tag) {
             // Each of its passes has needed the master's results.
             shared.stillPair.followed = true;

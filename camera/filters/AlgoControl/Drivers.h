@@ -81,10 +81,6 @@ struct Drivers {
     /// What the image's gamma table holds, if that is known.
     std::optional<ToneCurve> toneCurve;
     ToneCurve sceneCurve = {}; ///< what the host is told, also where the square root stands there
-    // The last still's, as other frames may come between its passes.
-    ToneCurve stillCurve = {};
-    /// What that was made from. A copy: there are hardly enough buffers for the curves of a flash.
-    std::optional<sToneCurveMetaData> stillTone;
 
     /// Room for work that is too large for the task's stack.
     struct Scratch {

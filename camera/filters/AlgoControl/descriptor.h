@@ -365,13 +365,11 @@ struct Shared {
     struct StillPair {
         std::optional<u32> tag;
         bool followed = true;
-        // The tone tables that were made for the master's, and that lie over all of it, its
-        // exposure and its tone curve.
+        // The tone tables that were made for the master's, and that lie over all of it, and its
+        // exposure.
         HeldBuffer tones;
         float exposureProduct = 0;
-        ToneCurve curve = {};
     } stillPair;
-    std::optional<sToneCurveMetaData> stillPairTone; ///< what the master's curve was made from
     u32 processedChMaskStill = 0, syncStillMask = 0;
     struct GroupBlock {
         HeldBuffer pSyncMetaBuffer; ///< the master's host metadata, for its slaves to add to

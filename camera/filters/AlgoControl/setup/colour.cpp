@@ -72,14 +72,9 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
     }
     const auto* const tables = noi.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
     const auto* const made = d.tone_curve().as<sToneCurveMetaData>();
-    // A preview of the master's may have come since its photograph.
-    const Shared::StillPair& pair = shared.stillPair;
-    const ToneCurve& masters = !frame.still()                 ? shared.previewToneCurve
-                               : pair.tag == meta.syncTag.tag ? pair.curve
-                                                              : shared.sharedToneCurve;
     const ToneCurve& curve =
         d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
-        : d.follows(meta)                         ? masters
+        : d.follows(meta) ? (frame.still() ? shared.sharedToneCurve : shared.previewToneCurve)
         : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
             ? tables->rgbToneCurve
         : made != nullptr ? made->curve
@@ -103,11 +98,6 @@ void FrameSetup::ToneCurveSetup() {
         std::ranges::copy(recorded->toneCurve, drv.sceneCurve.begin());
     else
         drv.sceneCurve = ToneCurveChoose();
-    if (frame.still()) {
-        drv.stillCurve = drv.sceneCurve;
-        drv.stillTone.reset();
-        if (const auto* const made = d.tone_curve().as<sToneCurveMetaData>()) drv.stillTone = *made;
-    }
     // The partner follows the curve also while this camera applies none.
     if (drv.hClrDrv.IsGammaBypass()) return;
     const ToneCurve& wanted = tuning.bSqrtToneCurveCurr ? sqrtToneCurve : drv.sceneCurve;

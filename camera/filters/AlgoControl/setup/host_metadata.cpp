@@ -317,11 +317,8 @@ void FrameSetup::ToneReport() {
     if (d.bM2MInput) return;
 
     auto* const curve = frame.host.section<sCIspMetaDataSharedToneCurve>();
-    const bool paired =
-        frame.still() && d.follows(meta) && shared.stillPair.tag == meta.syncTag.tag;
     const auto* const made =
-        paired ? (shared.stillPairTone ? &*shared.stillPairTone : nullptr)
-               : (d.follows(meta) ? shared.sharedToneBuf : d.tone_curve()).as<sToneCurveMetaData>();
+        (d.follows(meta) ? shared.sharedToneBuf : d.tone_curve()).as<sToneCurveMetaData>();
     if (curve != nullptr && noi.bUseLtmRgbGTC) {
         *curve = {};
         curve->hostFlag = noi.ltmLocked;

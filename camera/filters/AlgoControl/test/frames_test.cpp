@@ -381,66 +381,43 @@ TEST_F(AlgoFrames, BehindALockAndAChangeOfTheLeadTheCurveBeginsAfresh) {
     });
 }
 
-TEST_F(AlgoFrames, APairsPhotographsShareTheirCurveWhateverComesBetween) {
+TEST_F(AlgoFrames, APairsPhotographsShareTheirCurve) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
                    tele = std::make_unique<AlgoChannel>(pipeline, 1);
         pipeline.algo.MSControlEnable(0b11);
-        const auto as = [](bool leads, unsigned cameras) {
-            return [=](sMetaData& meta) {
+        const auto as = [](bool leads) {
+            return [leads](sMetaData& meta) {
                 meta.masterCam = meta.masterCamPreview = leads;
-                meta.syncTag = {.tag = 0, .chInSync = cameras & 15, .msEnabled = 1};
+                meta.syncTag = {.tag = 0, .chInSync = 2, .msEnabled = 1};
             };
-        };
-        const auto give_curve = [&](std::uint16_t level) {
-            wide->Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(level));
         };
         const auto curve_of = [](const Output& photograph) {
             const auto& shown = *photograph.host().section<sCIspMetaDataSharedRGBProc>();
             EXPECT_EQ(shown.toneFrameInfo, shown.toneCurve[0]);
             return shown.toneCurve[0];
         };
-        const auto curve_of_second = [&] {
-            return curve_of(tele->Process(as(false, 2), FRAME_KIND_STILL));
-        };
-        take_flash(*wide, as(true, 2));
-        wide->Process(as(true, 1));
-        give_curve(4);
+        take_flash(*wide, as(true));
         const std::uint32_t second = tele->frameCount;
         tele->Send(
             [&](sMetaData& meta) {
                 in_passes(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)(meta);
-                as(false, 2)(meta);
+                as(false)(meta);
             },
             FRAME_KIND_STILL);
-        wide->Send(as(true, 2), FRAME_KIND_STILL);
+        wide->Send(as(true), FRAME_KIND_STILL);
         EXPECT_THAT(wide->Receive(), IsEmpty()) << "the second has a pass to go";
         tele->Give(CALGOCONTROL_INPUT_LTM, tables_for(second));
         EXPECT_EQ(curve_of(tele->Receive().at(0)), flash_curve);
         EXPECT_EQ(wide->Receive().size(), 1u);
-        EXPECT_EQ(curve_of_second(), 4);
-
-        // The host has a picture of its own developed between the passes, and a preview's curve
-        // comes.
-        give_curve(5);
-        const std::uint32_t frame = wide->frameCount;
-        wide->Send(
-            [&](sMetaData& meta) {
-                in_passes(MULTI_PASS_MODE_HDR_CAPTURE)(meta);
-                as(true, 2)(meta);
-            },
-            FRAME_KIND_STILL);
-        wide->Process({}, FRAME_KIND_GENERAL_PROCESS);
-        give_curve(7);
-        wide->Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
-        EXPECT_THAT(numbers_of(wide->Receive()), ElementsAre(frame));
-        EXPECT_EQ(curve_of_second(), 5);
+        tele->Process(as(false), FRAME_KIND_STILL);
 
         constexpr int gamma = 34;
         pipeline.algo.ComponentEnable(0, gamma, false);
-        give_curve(6);
-        wide->Process(as(true, 2), FRAME_KIND_STILL);
-        EXPECT_EQ(curve_of_second(), 6) << "the first applies none itself";
+        wide->Give(CALGOCONTROL_INPUT_TONE_CURVE, level_curve(6));
+        wide->Process(as(true), FRAME_KIND_STILL);
+        EXPECT_EQ(curve_of(tele->Process(as(false), FRAME_KIND_STILL)), 6)
+            << "the first applies none itself";
     });
 }
 
