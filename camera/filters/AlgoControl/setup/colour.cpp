@@ -16,14 +16,6 @@ constexpr ToneCurve sqrtToneCurve = [] {
     return curve;
 }();
 
-/// The block of tone mapping's grid that lies under the middle of a part of the picture, counted
-/// with the border cell before the blocks.
-std::size_t block_under(std::size_t part, std::size_t parts, u32 length, s32 offset, u16 interval) {
-    const float middle =
-        float(offset) / 65536 + (float(part) + 0.5f) * float(length) / float(parts * interval);
-    return std::size_t(std::clamp(middle + 0.5f, 1.0f, float(parts)));
-}
-
 } // namespace
 
 /// The matrix also stretches the pipeline's white to the full range.
@@ -153,16 +145,13 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
     const u32 entries = ltm.ltmCcmOn ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
     const bool local = ltm.ltmOn && !tuning.bSqrtToneCurveCurr && ltm.table.height > rows &&
                        ltm.table.width >= (columns + 1u) * entries;
-    // The gains lie evenly over the picture, but a pair's tones may cover a part of it, or more.
-    auto& under = drv.scratch.tones;
-    static_assert(sizeof(under) == sizeof(u16) * rows * columns * LTM_CURVE_ENTRIES);
-    for (std::size_t cell = 0; local && cell < std::size_t{rows} * columns; ++cell) {
-        const std::size_t row = block_under(cell / columns, rows, region.endY - region.startY,
-                                            ltm.grid.offsetY, ltm.grid.intervalY),
-                          column = block_under(cell % columns, columns, region.endX - region.startX,
-                                               ltm.grid.offsetX, ltm.grid.intervalX);
+    // The grid's first row and column are its border.
+    auto& blocks = drv.scratch.tones;
+    static_assert(sizeof(blocks) == sizeof(u16) * rows * columns * LTM_CURVE_ENTRIES);
+    for (std::size_t i = 0; local && i < std::size_t{rows} * columns; ++i) {
+        const std::size_t row = i / columns + 1, column = i % columns + 1;
         std::copy_n(tones + row * (ltm.table.stride / 2) + column * entries, LTM_CURVE_ENTRIES,
-                    under[cell]);
+                    blocks[i]);
     }
     auto& [before, behind] = drv.scratch.curves;
     drv.cfgDb.AccessTable(TABLE_NOISE_GAMMA2, before, 257, 0, 0, false);
@@ -173,8 +162,8 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
     const AlgoMisc::sCalcHPPGridLutConfig config = {
         .gridWidth = columns,
         .gridHeight = rows,
-        .ltmCells = under[0],
-        .ltmStride = columns * sizeof(under[0]),
+        .ltmCells = blocks[0],
+        .ltmStride = columns * sizeof(blocks[0]),
         .curveA = noi.gamma2Bypass ? nullptr : before,
         .curveB = block.IsGammaBypass() ? nullptr : behind,
         .strength = arch::saturate<u32>(tone_gain * gains_behind[0])};

@@ -637,19 +637,6 @@ TEST_F(AlgoPictures, HighlightRecoveryLowersEveryWhiteBalanceAlikeAndForItsOwnFr
     });
 }
 
-/// Each column of cells is steeper than the one before.
-auto rising_tones(bool matrices) {
-    return [matrices](void* data) {
-        tables_for(0)(data);
-        auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
-        tables.meta.lutCcm = matrices;
-        const std::size_t entries = tables.meta.cell_entries();
-        for (std::size_t i = 0; i < std::size(tables.luts); ++i) {
-            const std::size_t at = i % (tables.meta.stride / 2);
-            tables.luts[i] = std::uint16_t(at % entries * (1000 + 80 * (at / entries)));
-        }
-    };
-}
 std::vector<std::uint16_t> fine_gains(AlgoChannel& channel, int curve) {
     const HeldBuffer& grid = channel.Descriptor().paramNoiClr.hppGridBuf;
     const auto* const start = grid.as<std::uint16_t>() + LTM_CURVE_ENTRIES * curve;
@@ -658,7 +645,16 @@ std::vector<std::uint16_t> fine_gains(AlgoChannel& channel, int curve) {
 
 TEST_F(AlgoPictures, WithMatricesEachColourOfTheGainGridHasItsCellsCurve) {
     with_channel([&](AlgoChannel& channel) {
-        channel.Give(CALGOCONTROL_INPUT_LTM, rising_tones(true));
+        channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            tables_for(0)(data);
+            auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
+            tables.meta.lutCcm = 1;
+            for (std::size_t i = 0; i < std::size(tables.luts); ++i) {
+                const std::size_t at = i % (tables.meta.stride / 2);
+                tables.luts[i] = std::uint16_t(at % LTM_CCM_CELL_ENTRIES *
+                                               (1000 + 80 * (at / LTM_CCM_CELL_ENTRIES)));
+            }
+        });
         channel.Process();
         for (int i = 0; i < 3 * 8; ++i)
             EXPECT_EQ(fine_gains(channel, i), fine_gains(channel, i / 3 * 3)) << i;
@@ -679,24 +675,6 @@ TEST_F(AlgoPictures, TheFineBandGetsToneMappingsGainLikeTheRestOfThePicture) {
         };
         const double plain = fine_gain(256);
         EXPECT_NEAR(fine_gain(512) / plain, 2, 0.3);
-    });
-}
-
-TEST_F(AlgoPictures, TheFineBandsGainsLieWhereTheTonesDoThatASlaveTakesFromItsMaster) {
-    with_pipeline([&](Pipeline& pipeline) {
-        AlgoChannel wide(pipeline, 0), tele(pipeline, 1);
-        pipeline.algo.MSControlEnable(0b11);
-        wide.Give(CALGOCONTROL_INPUT_LTM, rising_tones(false));
-        for (AlgoChannel* const camera : {&wide, &tele})
-            camera->Process([&](sMetaData& meta) {
-                meta.masterCam = meta.masterCamPreview = camera == &wide;
-                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
-                meta.msFovRatio[0] = 2;
-                meta.msFovRatio[1] = 0.5f;
-            });
-        for (int i = 0; i < 8; ++i)
-            EXPECT_EQ(fine_gains(tele, i), fine_gains(wide, 2 + i / 2)) << i;
-        EXPECT_NE(fine_gains(wide, 0), fine_gains(wide, 2));
     });
 }
 
