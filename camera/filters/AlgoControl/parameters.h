@@ -204,7 +204,6 @@ struct NoiClrStream {
 
     LtmState ltm;
     HeldBuffer rgbToneBuf;
-    HeldBuffer flashOffCurve;           ///< as the tables' `flashOffBuf`
     std::optional<ToneCurve> takenOver; ///< with the lead, until it has a curve of its own
     bool curveAfresh = false;           ///< the next one is to owe nothing to the last
     u32 toneCurveFrame = 0, toneCurveSequence = 0;

@@ -133,16 +133,12 @@ bool FrameSetup::HITHSetup() {
 
 HeldBuffer FrameSetup::LTMBufferChoose() {
     LtmState& ltm = noi.ltm;
-    // What a flash's light has made is of no use once it is over. Its photograph may come behind
-    // the first previews without it, when there are newer ones already.
-    const auto keep = [&](HeldBuffer& newest, HeldBuffer& before) {
-        const bool flashing = meta.flash.active != 0;
-        if (flashing && !before && meta.masterCamPreview) before = newest;
-        if (!flashing && before) newest = std::move(before);
-    };
+    // The tables that a flash's light has made are of no use once it is over. Its photograph may
+    // come behind the first previews without it, when there are newer ones already.
     if (frame.video()) {
-        keep(ltm.ltmBuf, ltm.flashOffBuf);
-        keep(noi.rgbToneBuf, noi.flashOffCurve);
+        const bool flashing = meta.flash.active != 0;
+        if (flashing && !ltm.flashOffBuf && meta.masterCamPreview) ltm.flashOffBuf = ltm.ltmBuf;
+        if (!flashing && ltm.flashOffBuf) ltm.ltmBuf = std::move(ltm.flashOffBuf);
     }
 
     if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);

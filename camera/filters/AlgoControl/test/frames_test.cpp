@@ -297,10 +297,10 @@ TEST_F(AlgoFrames, ALockKeepsTheFirstTonesUntilTheirEnd) {
         std::function<void(AlgoChannel&)> event;
         Tones free, locked;
     } cases[] = {{"newer ones", [&](AlgoChannel& it) { give(it, 2); }, {2, 2}, {1, 1}},
-                 {"a flash", flash, {1, 1}, {1, 1}},
+                 {"a flash", flash, {1, 2}, {1, 1}},
                  {"a lock amid a flash",
                   [&](AlgoChannel& it) { flash(it), lock(it, true); },
-                  {1, 1},
+                  {1, 2},
                   {1, 1}},
                  {"new tables",
                   [&](AlgoChannel& it) {

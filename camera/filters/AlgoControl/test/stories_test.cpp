@@ -96,7 +96,7 @@ struct Player : State {
         Each([&](It& it) { it.Start(), Begin(it); });
         std::erase_if(set, &Setting::ofStream);
         locked = stopped = halved = false;
-        kept.clear(), stills.clear(), capture.reset();
+        kept = false, stills.clear(), capture.reset();
     }
     void Pair(bool on) {
         if (on == paired) return;
@@ -132,7 +132,7 @@ struct Player : State {
     }
     bool Has(Send send) const { return std::ranges::count(set, send, &Setting::send) != 0; }
     void TonesCome(Send give, Numbers n) {
-        if ((stopped && give == give_tables) || (locked && Has(give)) || kept.contains(give))
+        if (((stopped || kept) && give == give_tables) || (locked && Has(give)))
             Each([&](It& it) { give(it, n); });
         else
             Set(give, 0, true, n);
@@ -163,7 +163,7 @@ struct Player : State {
     void Frame(eFrameKind kind, const It::Edit& edit = {}) {
         constexpr int most_waiting = 8;
         if (busy && ++waiting > most_waiting) Busy(false);
-        if (kind == FRAME_KIND_PREVIEW) kept.clear();
+        if (kind == FRAME_KIND_PREVIEW) kept = false;
         Shoot(kind, edit);
         if (!busy) Receive();
     }
@@ -287,7 +287,7 @@ struct Player : State {
     int waiting = 0;
     std::uint32_t tag = 0;
     std::set<eControlType> held;
-    std::set<Send> kept; ///< of the tones from before a flash, whose own are of no use behind it
+    bool kept = false; ///< the tables from before a flash, whose own are of no use behind it
     std::set<std::pair<std::size_t, std::uint32_t>> stills;         ///< that haven't come yet
     std::optional<std::pair<std::uint32_t, std::uint32_t>> capture; ///< its number and tag
 };
@@ -409,8 +409,7 @@ void lines(Player& it, Numbers n) {
 }
 void lit(Player& it, Numbers) {
     it.Frame(FRAME_KIND_PREVIEW, [](sMetaData& meta) { meta.flash.active = 1; });
-    for (const Send give : {give_tables, give_curve})
-        if (it.Has(give)) it.kept.insert(give);
+    it.kept = it.Has(give_tables);
 }
 void capture(Player& it, Numbers n) {
     it.Finish();
