@@ -270,7 +270,7 @@ struct NoiClrParams : NoiClrStream {
 
     /// Of previews, of flash stills and of the host's pictures.
     std::array<Gains, 3> lastWbGains = filled<Gains, 3>({7611, 4096, 4096, 9183});
-    /// Of the camera's frames but flash stills, and of the host's pictures.
+    /// Of the camera's frames, and of the host's pictures.
     std::array<Matrix3, 2> lastCcm =
         filled<Matrix3, 2>({6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996});
     sCLRProcColorRangeSetting colorRange[ALGOCTRL_FLOW_TOT], colorRangeCurr;

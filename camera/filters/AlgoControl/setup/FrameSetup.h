@@ -241,7 +241,6 @@ class FrameSetup {
     sCIspMetaDataSharedLuxAdaptive* const hostNoise =
         frame.host.section<sCIspMetaDataSharedLuxAdaptive>();
     std::optional<sIspNrSharpeningTuning> fixedKnobs_;
-    Matrix3 ccm = noi.lastCcm[frame.general()]; ///< the frame's, once it is set up
     float mastersExposure_ = 1; ///< by this frame's, where its tone tables are its master's
 };
 

@@ -22,15 +22,14 @@ constexpr ToneCurve sqrtToneCurve = [] {
 void FrameSetup::CCMSetup() {
     const eControlMode mode = ModeOf(CONTROL_TYPE_CCM);
     const Matrix3 of_frame = std::to_array(meta.awb.ccm);
+    Matrix3& used = noi.lastCcm[frame.general()];
     if (mode == CONTROL_MODE_MANUAL)
-        ccm = d.paramManual.ccm;
+        used = d.paramManual.ccm;
     else if (mode == CONTROL_MODE_AUTO && of_frame != Matrix3{})
-        ccm = of_frame;
-    // Previews come between a flash still's passes, and may be told to hold what they have.
-    if (!d.bStillFlash || mode == CONTROL_MODE_MANUAL) noi.lastCcm[frame.general()] = ccm;
+        used = of_frame;
 
     Matrix3 stretched;
-    std::ranges::transform(ccm, stretched.begin(), [&](s32 coefficient) {
+    std::ranges::transform(used, stretched.begin(), [&](s32 coefficient) {
         return static_cast<s16>(std::clamp(coefficient * 65535 / 57087, -32768, 32767) >>
                                 noi.ccmHalfScale);
     });

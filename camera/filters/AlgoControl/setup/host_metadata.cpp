@@ -236,7 +236,7 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
     copy_rgb(meta.awb.wbGains, to.awbGains);
     copy_rgb(meta.awb.normGains, to.normGains);
     std::ranges::copy(meta.awb.colorCalGain, to.colorCalGain);
-    std::ranges::copy(ccm, to.ccm);
+    std::ranges::copy(noi.lastCcm[frame.general()], to.ccm);
 }
 
 void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {

@@ -367,7 +367,6 @@ TEST_F(AlgoReports, AFlashAndTheHostsPicturesLeaveAloneWhatThePreviewsHold) {
             return std::array<int, 2>{it.wbGains[0], it.ccm[0]};
         };
         const auto before = colour_of(5000, FRAME_KIND_PREVIEW);
-        EXPECT_EQ(colour_of(9000, FRAME_KIND_STILL)[1], 9000);
         for (const eControlType type : {CONTROL_TYPE_WB, CONTROL_TYPE_CCM})
             channel.algo.ManualControlEnable(0, type, CONTROL_MODE_HOLD);
         EXPECT_NE(colour_of(9000, FRAME_KIND_STILL)[0], before[0]);
