@@ -146,8 +146,8 @@ void FrameSetup::ToneRegionsSet() {
     sLTMBlockSize& layout = noi.hith.layout;
     if (ltm_takes(width, height))
         layout = GetLTMBlockSize(width, height);
-    else if (frame.video() && !frame.from_memory() && !noi.ltm.held && !noi.ltmLocked)
-        noi.ltm.ltmBuf.Release(); // the next larger picture would have tones of long ago
+    else if (frame.video() && !frame.from_memory())
+        noi.ltm.ltmBuf.Release(); // no others would come, and these were made for larger pictures
 
     CISPCLRProcDrvFiske& colour = drv.hClrDrv;
     const auto clipped = [&](const sBTRect& rect) {

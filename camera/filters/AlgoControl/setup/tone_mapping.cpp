@@ -147,12 +147,7 @@ HeldBuffer FrameSetup::LTMBufferChoose() {
     if (CBuffer* const reference = frame.buffer(CIC_BUFFER_SIFR);
         frame.extra.bUseRefFrame && record_in<sLTMMetaDataBuffer>(reference) != nullptr)
         return HeldBuffer::Share(reference);
-    const LtmState& from = TonesFrom().ltm;
-    // What the host holds or locks waits for larger previews again.
-    const sBTRect seen = from.previewGrid.region.rect();
-    const bool tooSmall =
-        frame.video() && !frame.from_memory() && !ltm_takes(seen.width, seen.height);
-    return tooSmall ? HeldBuffer() : from.ltmBuf;
+    return TonesFrom().ltm.ltmBuf;
 }
 
 /// A frame that the host sends back may show another scene than the tables, and so may any while

@@ -674,24 +674,17 @@ TEST_F(AlgoFrames, APictureWaitsForItsHueMapAndAPyramidForItsPicture) {
     });
 }
 
-TEST_F(AlgoFrames, PicturesThatAreTooSmallForToneMappingHaveNoneAndDontEndAHoldOrALock) {
+TEST_F(AlgoFrames, PicturesThatBecomeTooSmallForToneMappingHaveNone) {
     with_channel([](AlgoChannel& channel) {
         channel.algo.FSCLOutputSizeSet(0, channel.width, channel.height);
-        const auto is_mapped = [&](std::uint32_t width) {
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        for (const std::uint32_t width : {1152, 1024}) {
             const Output output = channel.Process([=](sMetaData& meta) {
                 meta.zoom.windows.fes.size.width = width;
                 std::ranges::fill(meta.zoom.windows.outputCrop, sBTRect{0, 0, width, 864});
             });
-            return output.host().section<sCIspMetaDataSharedRGBProc>()->ltcEnabled != 0;
-        };
-        for (const auto& [held, locked] : {std::pair(false, false), {true, false}, {false, true}}) {
-            channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
-            channel.algo.ManualControlEnable(0, CONTROL_TYPE_LTM,
-                                             held ? CONTROL_MODE_HOLD : CONTROL_MODE_AUTO);
-            channel.algo.SubBlockLock(0, 28, locked);
-            EXPECT_TRUE(is_mapped(1152));
-            EXPECT_FALSE(is_mapped(1024));
-            EXPECT_EQ(is_mapped(1152), held || locked);
+            EXPECT_EQ(output.host().section<sCIspMetaDataSharedRGBProc>()->ltcEnabled,
+                      width == 1152);
         }
     });
 }
