@@ -79,11 +79,10 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
         d.fovRatio = meta.msFovRatio[d.channel];
     const bool master = !d.bInSync || meta.masterCamPreview;
     const bool takesLead = !d.bStillCap && !std::exchange(d.ledPreview, master) && master;
-    if (std::exchange(d.bMaster, master) != master && meta.frameCount != 0)
-        shared.sharedToneBuf.Release();
-    const bool measures = !d.bInSync || meta.masterCam;
-    if (!d.bStillCap && std::exchange(d.measures, measures) != measures && meta.frameCount != 0)
+    if (std::exchange(d.bMaster, master) != master && meta.frameCount != 0) {
         d.masterSwitched = true;
+        shared.sharedToneBuf.Release();
+    }
     if (!takesLead || meta.frameCount == 0) return;
     // The host sees both cameras as one: the tones go on, not those of when this one led last.
     NoiClrParams& noi = d.paramNoiClr;

@@ -187,7 +187,6 @@ struct Stream {
     // In a group of cameras.
     bool bMaster = true;
     bool ledPreview = true; ///< photographs may be older than the last change of the lead
-    bool measures = true;   ///< for the others, too; likewise
     u32 syncGroupMode = 0, camProcModeCurr = 0; ///< a slave's eCIspCamProcessingMode
     u32 lastStillSyncTag = 0;
     sBTRect previewFOVInRaw = {};

@@ -1606,30 +1606,26 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
     });
 }
 
-/// Whichever is shown, and also if it has had no room for the first frame with it.
-TEST_F(AlgoFrames, WhiteBalanceHearsOnceThatAnotherCameraMeasures) {
+/// Also if it has had no room for the first frame with it.
+TEST_F(AlgoFrames, WhiteBalanceHearsOnceThatAnotherCameraLeads) {
     with_channel([&](AlgoChannel& channel) {
         CAlgoControlFEStat statistics("Stat", nullptr, 255, 1, 0);
         statistics.InitHandle(&channel.algo, nullptr, nullptr, 0, 1);
         channel.algo.StatEnable(0, 1, true);
         channel.algo.MSControlEnable(0b1);
         channel.frameCount = 1; // the first one's are left out
-        const auto first_hears = [&](std::initializer_list<bool> measuring) {
-            for (const bool measures : measuring) {
-                channel.Process([&](sMetaData& meta) {
-                    meta.masterCam = measures;
-                    meta.masterCamPreview = meta.frameCount % 2;
-                });
-                channel.Sent(CALGOCONTROL_OUTPUT_AE);
-            }
-            const Message first = channel.Sent(CALGOCONTROL_OUTPUT_AWB).at(0);
-            return first.buffers[1].as<sMetaData>()->proc.masterSwitched != 0;
+        const auto process = [&](bool leads) {
+            channel.Process([leads](sMetaData& meta) { meta.masterCamPreview = leads; });
+            channel.Sent(CALGOCONTROL_OUTPUT_AE);
         };
-        EXPECT_FALSE(first_hears({true}));
-        EXPECT_TRUE(first_hears({false, true}));
-        EXPECT_FALSE(first_hears({true, false, true}));
-        EXPECT_TRUE(first_hears({true}));
-        EXPECT_FALSE(first_hears({true}));
+        std::vector<int> changes;
+        for (const bool leads : {true, false, true, true, false, true, true}) {
+            process(leads);
+            if (changes.size() == 4) process(true);
+            const Message next = channel.Sent(CALGOCONTROL_OUTPUT_AWB).at(0);
+            changes.push_back(next.buffers[1].as<sMetaData>()->proc.masterSwitched);
+        }
+        EXPECT_THAT(changes, ElementsAre(0, 1, 1, 0, 1, 1, 0));
     });
 }
 
