@@ -150,8 +150,6 @@ class CDSControllerCresk : public CDSControllerBase {
     int ZoomApplyAgain(Channel& chDescr);
     /// The same behind a command for an output, which at rest waits for the start.
     int ZoomFollowOutputs(Channel& chDescr, bool changed);
-    /// The two outputs' as the next start will have them.
-    std::array<sBTRect, 2> ScalerCropsAtStart(const Channel& chDescr) const;
     int StatisticsFollowPreview(Channel& chDescr);
 
     // --- statistics.cpp ---

@@ -219,12 +219,6 @@ int CDSControllerCresk::ZoomApplyAgain(Channel& chDescr) {
     return ApplyZoomFactor(chDescr.id, factors, false, false, axisFactors, perOutput);
 }
 
-std::array<sBTRect, 2> CDSControllerCresk::ScalerCropsAtStart(const Channel& chDescr) const {
-    const std::optional<Zoom> zoom = ZoomAtStart(chDescr);
-    if (!zoom) return {chDescr.croppedRectScaler[0], chDescr.croppedRectScaler[1]};
-    return ZoomMap(chDescr, zoom->factors, false, zoom->perOutput).croppedRectScaler;
-}
-
 // --- the host's commands -------------------------------------------------------------------------
 
 int CDSControllerCresk::ProcessZoomCommand(const sCIspCmdDestination& dest, std::uint16_t zoom,

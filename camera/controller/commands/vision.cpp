@@ -199,18 +199,15 @@ ePreviewScaler odometry_source(const sDSCChannelInfo& chDescr) {
     return ePreviewScaler{second ? 1u : ycc && !first ? chDescr.ycc : 0u};
 }
 
-/// The size of a pyramid follows its crop, which comes with the frames, and its chroma, which is
-/// switched on with the stream.
-void pyramid_announce(const FiskeCall& call) {
+/// The size of a pyramid follows its crop, which comes with the frames.
+void crops_announce(const FiskeCall& call) {
     const sDSCChannelInfo& chDescr = call.channel;
     if (chDescr.started) return;
-    const std::array crops = call.controller.ScalerCropsAtStart(chDescr);
     for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1})
-        must(call.controller.hBESProc->ScalerCropSet(chDescr.id, crops[output], output));
-    CAlgoControl& algo = *call.controller.hAlgoControl;
-    must(algo.ClrProcCropSet(chDescr.id, chDescr.yccCrop, ALGOCTRL_FLOW_VIDEO));
-    must(algo.AuxSclPyrConfig(chDescr.id, chDescr.bAuxSclPyrEn, chDescr.auxSclPyrParam0 != 0,
-                              chDescr.auxSclPyrParam1));
+        must(call.controller.hBESProc->ScalerCropSet(chDescr.id, chDescr.croppedRectScaler[output],
+                                                     output));
+    must(call.controller.hAlgoControl->ClrProcCropSet(chDescr.id, chDescr.yccCrop,
+                                                      ALGOCTRL_FLOW_VIDEO));
 }
 
 /// All pyramids are made alike. The host may ask before there is one.
@@ -223,7 +220,7 @@ std::size_t pyramid_stride(const FiskeCall& call, std::size_t level) {
 
 int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answer) {
     const sDSCChannelInfo& chDescr = call.channel;
-    pyramid_announce(call);
+    crops_announce(call);
     const auto& graph = static_cast<const CImageFlowFiske&>(*call.controller.hFlow);
     sPyrVioOutputConfigInfo info = {};
     const int rc = call.controller.hAlgoControl->PYRVIOOutputConfig(chDescr.id, &info,

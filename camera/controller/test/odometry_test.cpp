@@ -190,37 +190,16 @@ TEST_F(Odometry, HasNoCompressedPictures) {
 
 TEST_F(Odometry, ALevelsSizeIsKnownBeforeTheStart) {
     set_detail(chip::Detail::none);
-    ASSERT_TRUE(stream.configure(small_configuration, 528, 378));
+    ASSERT_TRUE(stream.configure(binned, 528, 378));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(wide, {.factor = 2 << 10}));
     const auto told = [this] {
         const auto it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
         return std::array{it.width, it.height, it.stride};
     };
-    const auto set_zoom = [this](std::uint16_t zoom) {
-        return bool{camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = zoom})};
-    };
-    const auto stream_as_told = [&] {
-        const auto before = told();
-        ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 2));
-        next();
-        EXPECT_EQ(told(), before);
-    };
-    for (const std::uint16_t zoom : {0x400, 0x800, 0x400}) {
-        SCOPED_TRACE(zoom);
-        ASSERT_TRUE(stream.set_output(stream.preview, 528, 378) && set_zoom(zoom));
-        stream_as_told();
-        EXPECT_TRUE(stream.stop());
-    }
-    // An output that is too large for all of a zoom leaves that to the next one.
-    ASSERT_TRUE(stream.set_output(stream.preview, 2112, 1512) && stream.start() &&
-                set_zoom(0x800) && stream.stop() && stream.set_output(stream.preview, 528, 378));
-    stream_as_told();
-    EXPECT_TRUE(stream.stop());
-
-    // Behind a large second output the pyramid is made from that, in even halves.
-    ASSERT_TRUE(set_zoom(0x400) && stream.set_output(stream.preview, 528, 378) &&
-                stream.set_output(stream.second, 2030, 1526));
-    stream_as_told();
+    const auto before = told();
+    ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 2));
+    next();
+    EXPECT_EQ(told(), before);
     EXPECT_TRUE(stream.stop());
 }
 

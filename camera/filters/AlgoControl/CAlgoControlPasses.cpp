@@ -20,6 +20,19 @@ sEntry& capture_of(const sAlgoControlChDescr& d) {
     return d.held[true] != nullptr ? *d.held[true] : *d.queue[STILL_FRAME]->PeekByIndex(0);
 }
 
+/// The second scaler can't make its output and the pyramid's base in one go: the output is too
+/// large, or would lose every second row of its chroma. The step for that reads the output, which
+/// must have chroma, and not be compressed.
+bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
+    const BESParams& bes = d.paramBES;
+    const sBTRect& crop = meta.zoom.windows.outputCrop[1];
+    const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
+    return bes.pyrEnableChroma && bes.outEnable[1] && !bes.output[1].cmpEnable && can_be_halved &&
+           bes.output[1].outFormat != BES_PROC_OUTPUT_Y &&
+           (bes.output[1].outFormat == BES_PROC_OUTPUT_YCC422_2PLANE ||
+            bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
+}
+
 void MultiStepInfoInit(sAlgoControlChDescr& d, const sMetaData& meta, bool bGenHuemap) {
     const eMultiStepMode mode{meta.proc.msMode};
     const bool skips = mode == MULTI_STEP_MODE_PYRAMID && !bGenHuemap;
@@ -75,18 +88,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     info.dataExp = info.dependency[info.passId];
 }
 
-bool algo::PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sBTRect& crop) {
-    const BESParams& bes = d.paramBES;
-    const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
-    return bes.pyrEnableChroma && bes.outEnable[1] && !bes.output[1].cmpEnable && can_be_halved &&
-           bes.output[1].outFormat != BES_PROC_OUTPUT_Y &&
-           (bes.output[1].outFormat == BES_PROC_OUTPUT_YCC422_2PLANE ||
-            bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
-}
-
 bool algo::StepsBegin(sAlgoControlChDescr& d, sMetaData& meta) {
-    if (meta.proc.genPyramid && !d.paramBES.bVIOReplay &&
-        PyramidNeedsExtraPass(d, meta.zoom.windows.outputCrop[1])) {
+    if (meta.proc.genPyramid && !d.paramBES.bVIOReplay && PyramidNeedsExtraPass(d, meta)) {
         meta.proc.msMode = MULTI_STEP_MODE_PYRAMID;
         meta.proc.stepCount = maxSteps[MULTI_STEP_MODE_PYRAMID];
     }

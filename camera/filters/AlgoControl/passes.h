@@ -10,10 +10,6 @@
 namespace algo {
 
 void MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta);
-/// The second scaler can't make its output and the pyramid's base in one go: the output is too
-/// large, or would lose every second row of its chroma. The step for that reads the output, which
-/// must have chroma, and not be compressed.
-bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sBTRect& crop);
 /// For a frame without passes, when it is its turn: its outputs may have changed while it waited.
 /// Answers whether it has steps.
 bool StepsBegin(sAlgoControlChDescr& d, sMetaData& meta);

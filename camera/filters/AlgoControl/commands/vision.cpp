@@ -2,7 +2,6 @@
 
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
-#include "camera/filters/AlgoControl/passes.h"
 
 namespace algo {
 namespace {
@@ -64,12 +63,8 @@ sRectSize OdometryBase(const Descr& d, bool reduced) {
     if (compressed && !reduced) return {};
     if (reduced && bes.pyramid.inWidth != 0 && bes.pyramid.inHeight != 0)
         return {bes.pyramid.inWidth, bes.pyramid.inHeight};
-    if (bes.outEnable[1]) {
-        // A pyramid that is made from the finished output has even halves.
-        const u32 whole = reduced && PyramidNeedsExtraPass(d, bes.cropRect[1]) ? ~3u : ~0u;
-        return traced("AuxScl", bes.cropRect[1],
-                      {second.outWidth & whole, second.outHeight & whole});
-    }
+    if (bes.outEnable[1])
+        return traced("AuxScl", bes.cropRect[1], {second.outWidth, second.outHeight});
     // The colour block's picture is only taken where there is no other.
     if (d.paramNoiClr.streamYCCTapEnable && (reduced || !bes.outEnable[0]))
         return beside("ClrBe", tap, {tap.width, tap.height});
