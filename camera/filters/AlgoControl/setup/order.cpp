@@ -60,9 +60,9 @@ void FrameSetup::Run() {
     d.paramVision.bPDEWarpActive = false;
     bes.warperM3BufWords = 0;
     bes.pyramid.bPyramidEn = false;
-    // The scene's curve and tones belong together, and a frame that comes back brings them.
-    if (const auto* const recorded = Recorded(hostRgb))
-        tuning.bSqrtToneCurveCurr &= recorded->sqrtToneCurve != 0;
+    // A frame that comes back brings its scene's curve and tones. One that a flash has lit was
+    // shown without them.
+    if (Recorded(hostRgb)) tuning.bSqrtToneCurveCurr &= d.bStillFlash;
     MiscSetup();
     PairExposureSet();
     const u32 groups = GroupsChoose();

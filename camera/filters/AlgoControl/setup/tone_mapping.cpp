@@ -22,17 +22,6 @@ u32 line_of(u16 columns, bool matrices) {
     const u32 entries = matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
     return u32(arch::round_up(2u * columns * entries, block));
 }
-
-/// The square root wants straight curves. A frame's block has its scene's, with the same matrices.
-void LTMGridStraighten(CBuffer& grid, u32 line, u16 columns, u16 rows, bool matrices) {
-    const std::size_t entries = matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
-    auto* const first = static_cast<u16*>(grid.DataPointer());
-    for (std::size_t row = 0; row < rows; ++row)
-        for (std::size_t column = 0; column < columns; ++column)
-            for (u32 i = 0; i < LTM_CURVE_ENTRIES; ++i)
-                first[row * (line / 2) + column * entries + i] = capped<u16>(2048 * i);
-    grid.WriteBack();
-}
 } // namespace
 
 /// Also of a frame whose colours nobody wants, as its metadata tell of the tone tables.
@@ -281,13 +270,11 @@ std::optional<sLTMMetaData> FrameSetup::LTMReplay() {
     d.paramManual.ltmChanged = true; // its copy has gone
 
     LtmState& ltm = noi.ltm;
-    const bool straight = tuning.bSqrtToneCurveCurr;
-    if (straight) LTMGridStraighten(*ltm.ltmTableCopy.get(), line, columns, rows, matrices);
     ltm.grid = grid;
     ltm.tableOwner = ltm.ltmTableCopy.get();
     drv.hClrDrv.LTMRegionSet(at.startX, at.startY, at.endX, at.endY);
     drv.hClrDrv.LTMGridConfig(grid.offsetX, grid.offsetY, grid.intervalX, grid.intervalY);
-    drv.hClrDrv.LTMGTCEnable(!straight);
+    drv.hClrDrv.LTMGTCEnable(true);
     drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, luts->globalLut, u32(std::size(luts->globalLut)));
     drv.hClrDrv.CompGainMemAccess(filled<u16, compensation_gains>(LTM_NO_COMPENSATION).data(), 0,
                                   compensation_gains, true);

@@ -895,7 +895,7 @@ TEST_F(AlgoPictures, AFrameThatComesBackIsAsBrightAsItWasWhateverTheTonesWereMad
     });
 }
 
-/// The host may have wanted it with the square root and straight tones, to merge it with others.
+/// The host may want others with the square root meanwhile.
 TEST_F(AlgoPictures, APhotographThatComesBackHasTheTonesThatItHad) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.LTMMetaDataConfig(0, true);
@@ -912,22 +912,15 @@ TEST_F(AlgoPictures, APhotographThatComesBackHasTheTonesThatItHad) {
                 const std::size_t row = tables.meta.stride / 2, cell = tables.meta.cell_entries();
                 for (std::size_t i = 0; i < std::size(tables.luts); ++i) {
                     const std::size_t at = i % row % cell;
-                    const bool curve = at < LTM_CURVE_ENTRIES;
-                    tables.luts[i] = std::uint16_t(curve ? at * 1200 : 1500);
-                    tables.bracketLuts[i] =
-                        std::uint16_t(curve ? std::min<std::size_t>(at * 2048, 65535) : 1500);
+                    tables.luts[i] = std::uint16_t(at < LTM_CURVE_ENTRIES ? at * 1200 : 1500);
                 }
             });
-            for (const bool root : {true, false}) {
-                const auto columns = [](const Output& it) {
-                    return it.columns(AlgoChannel::width);
-                };
-                channel.algo.SqrtToneCurveEnable(0, root);
-                const Output original = channel.Process(colourful, FRAME_KIND_STILL);
-                channel.algo.SqrtToneCurveEnable(0, true);
-                EXPECT_EQ(columns(replay(channel, block_of(original)).at(0)), columns(original))
-                    << root << matrices;
-            }
+            const auto columns = [](const Output& it) { return it.columns(AlgoChannel::width); };
+            channel.algo.SqrtToneCurveEnable(0, false);
+            const Output original = channel.Process(colourful, FRAME_KIND_STILL);
+            channel.algo.SqrtToneCurveEnable(0, true);
+            EXPECT_EQ(columns(replay(channel, block_of(original)).at(0)), columns(original))
+                << matrices;
         }
     });
 }
