@@ -394,7 +394,7 @@ TEST_F(TwoExposures, AWindowKeepsItsPatternAndTheRestItsLevel) {
              .metres = 1,
              .lit = brightness[i]});
 
-    ASSERT_TRUE(camera.start(1 << tele));
+    ASSERT_TRUE(camera.start(1 << tele) && chip::start_shading_and_tones(camera, tele));
     PreviewStream stream(camera, tele);
     std::array<float, pieces> levels = {};
     int wall = 0;
@@ -417,7 +417,7 @@ TEST_F(TwoExposures, AWindowKeepsItsPatternAndTheRestItsLevel) {
     const auto recovered = levels;
     const int wall_beside_it = wall;
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_HR_ENABLE>(tele, {.first = 0, .second = 0}));
-    ASSERT_TRUE(stream.wait_for_pictures(6) && stream.stop());
+    ASSERT_TRUE(stream.wait_for_pictures(12) && stream.stop());
 
     // How like the scene it is where the long exposure shows nothing but white.
     const auto likeness = [&](const std::array<float, pieces>& seen) {
@@ -434,7 +434,7 @@ TEST_F(TwoExposures, AWindowKeepsItsPatternAndTheRestItsLevel) {
     EXPECT_GE(std::ranges::count(levels, levels[4]), 10) << "the window isn't clipped";
     EXPECT_GT(likeness(recovered), 0.95);
     EXPECT_EQ(likeness(levels), 0);
-    EXPECT_NEAR(wall_beside_it, wall, 3);
+    EXPECT_NEAR(wall_beside_it, wall, 6) << "local tones follow the window, too";
     EXPECT_EQ(log.find("pellumSemaWait"), std::string::npos); // each frame is measured in time
 }
 

@@ -4,7 +4,6 @@
 #include "arch/saturate.h"
 
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <numbers>
 
@@ -53,20 +52,6 @@ constexpr std::array<std::uint16_t, 325> soft_clip(double start) {
                 32768 * rational_quadratic(i / 64.0, slope, flattening[m] * slope) + 0.5);
     }
     return curves;
-}
-
-/// Levels times `gain`. From `start` on, what would come above white is bent below it.
-inline std::array<std::uint16_t, 257> shoulder(double start, double gain) {
-    std::array<std::uint16_t, 257> curve = {};
-    const double slope = (gain - start) / (1 - start), flattening = std::exp(2 - 2 * gain);
-    for (int i = 0; i <= 256; ++i) {
-        double level = gain * i / 256;
-        if (gain > 1 && level > start)
-            level = start + (1 - start) * rational_quadratic((level - start) / (gain - start),
-                                                             slope, flattening * slope);
-        curve[i] = arch::saturate<std::uint16_t>(65535 * level + 0.5);
-    }
-    return curve;
 }
 
 } // namespace highlight_curves

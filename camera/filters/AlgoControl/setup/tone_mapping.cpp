@@ -4,7 +4,6 @@
 
 #include "arch/round_up.h"
 #include "arch/saturate.h"
-#include "camera/IspEngine/driver/Fiske/highlight_curves.h"
 #include "camera/drivers/Algorithm/LTM/exposure_ratio.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 
@@ -74,6 +73,7 @@ void FrameSetup::LTMSetup() {
     block.LTMwMixLUTEnable(ltm.ltmOn);
     block.LTCEnable(ltm.ltmOn);
     block.LTMCCMEnable(ltm.ltmCcmOn);
+    if (!ltm.ltmOn) block.LTMGTCEnable(false);
     block.LTMGridSizeSet(ManualParams::ltmColumns, ManualParams::ltmRows);
     block.LTMBorderReplicationEnable(ltm.grid.borderReplication);
     block.LTMLumaShiftSet(noi.ccmHalfScale ? 10 : 11);
@@ -186,21 +186,13 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool ofItsScene, bool h
     const bool wholeRatio =
         !frame.general() && (d.bStillCap || TonesFrom().ltmLocked || tables == nullptr);
     const float total = wholeRatio ? ratio / tablesRatio : scale;
-    // A plain gain would clip the highlights that have been recovered. The tables' curves bend them
-    // below white, and without tables the global one does.
-    const bool bends = tables == nullptr && wholeRatio && meta.hr.on && !tuning.bSqrtToneCurveCurr;
-    if (tables == nullptr) block.LTMGTCEnable(bends);
-    if (bends) {
-        const ToneCurve curve = highlight_curves::shoulder(meta.hr.blendWeight, total);
-        drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, curve.data(), u32(curve.size()));
-    }
 
     // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
     float linear = total;
-    for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000 && !bends; linear /= 2)
+    for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
     ltm.linearGain = linear;
-    const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * (bends ? 1 : linear))};
+    const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * linear)};
     block.LTMLinFiltCoeffSet(taps.data());
     SETUP_MESSAGE(level, " LTM fc=%i,eit=%llu,sftGn=%.3f,expRat=%.3f", ltm.prevFrame,
                   static_cast<unsigned long long>(eit), double{soft}, double{tablesRatio});

@@ -109,7 +109,6 @@ class Curves {
     Curves(Bank& bank, Flag bypass, int table, std::uint32_t base = 0);
     Curves(Bank& bank, const GammaStage& stage) : Curves(bank, stage.bypass, stage.table) {}
     Curves(Bank& bank, bool on, int table);
-    bool is_on() const { return segments_ != 0; }
 
     std::int32_t operator()(std::int32_t value, std::size_t component) const {
         if (segments_ == 0) return value;

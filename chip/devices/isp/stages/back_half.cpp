@@ -86,9 +86,9 @@ std::int32_t ToneMapping::luma_of(Pixel in) const {
 Pixel ToneMapping::operator()(Point at, Pixel in) const {
     if (!area_.contains(at)) return in;
     std::int64_t gain = gain_;
-    if (grid_ || global_.is_on()) {
+    if (grid_) {
         const std::int32_t luma = luma_of(in);
-        gain = gain * global_(grid_ ? local_curves(at, luma) : luma, 0) / luma;
+        gain = gain * global_(local_curves(at, luma), 0) / luma;
     }
     for (std::int32_t& value : in)
         value = static_cast<std::int32_t>(

@@ -6,8 +6,8 @@
 
 namespace chip::isp {
 
-/// Scales a pixel by what a grid of local curves and then a global one make of its luma. Each has a
-/// switch of its own. The grid may have a colour matrix in each cell as well.
+/// Scales a pixel by what a grid of local curves and then a global one make of its luma. The grid
+/// may have a colour matrix in each cell as well.
 class ToneMapping {
   public:
     explicit ToneMapping(const Job& job);
