@@ -312,22 +312,5 @@ TEST_F(ToneRoad, TonesAreCountedAgainAfterPicturesThatWereTooSmall) {
     }
 }
 
-TEST_F(ToneRoad, PicturesThatBecomeLargeEnoughAmidAStreamHaveTones) {
-    constexpr std::uint32_t tone_tables = 133;
-    unsigned mapped = 0;
-    system.board.isp().on_start = [&](const chip::isp::Job& job) {
-        mapped += job.is_enabled(tone_tables);
-    };
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide) &&
-                viewer.stream.configure(small_configuration, 1056, 756));
-    for (const std::uint32_t size : {1, 2}) {
-        ASSERT_TRUE(
-            camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, size * 1056, size * 756}));
-        ASSERT_TRUE((size == 2 || viewer.stream.start()) && viewer.stream.wait_for_pictures(10));
-        EXPECT_EQ(mapped != 0, size == 2);
-    }
-    ASSERT_TRUE(viewer.stream.stop());
-}
-
 } // namespace
 } // namespace camera::test

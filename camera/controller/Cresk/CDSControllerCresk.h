@@ -279,7 +279,6 @@ class CDSControllerCresk : public CDSControllerBase {
     /// While another camera uses the engine, it is left alone: the next start tells all of it.
     void UpdateSetFileParams(std::size_t ch);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
-    void TonesFollowSize(Channel& chDescr);
     void MovingWindowsSet(const Channel& chDescr, CFEStat& stat);
 
     std::size_t dscCh_[2] = {}; ///< the channel that was last started in each slot

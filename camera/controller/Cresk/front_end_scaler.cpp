@@ -88,7 +88,6 @@ int CDSControllerCresk::ProcessFESSizeCommand(std::size_t ch, std::uint32_t widt
     CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(ch), true, false);
     camera::WindowChange().size(PROC_WINDOW_SIZE_FES, {width, height}).apply(chDescr);
     if (chDescr.started) PipelineFrequencyRequest(chDescr);
-    if (chDescr.started || chDescr.standby) TonesFollowSize(chDescr);
     return rc;
 }
 

@@ -296,19 +296,6 @@ void CDSControllerCresk::LocalHistogramsSet(std::size_t ch, CFEStat& stat) {
                   true);
 }
 
-/// A stream that began with frames too small for the local tone mapping has it with larger ones.
-void CDSControllerCresk::TonesFollowSize(Channel& chDescr) {
-    if (ltm_takes(chDescr.ltmWidth, chDescr.ltmHeight) || !pipeline_maps_tones(chDescr)) return;
-    if (camera::takes_windows(chDescr)) {
-        CFEStat& stat = *channelInfoCresk[chDescr.id].hFEStat;
-        ThumbnailsSet(chDescr, stat);
-        LocalHistogramsSet(chDescr.id, stat);
-    }
-    const int halves = chDescr.bSBSEnabled;
-    UpdateLTMParam(chDescr.id,
-                   whole(chDescr.fesOutputWidth >> halves, chDescr.fesOutputHeight >> halves));
-}
-
 // --- between the rear cameras --------------------------------------------------------------------
 
 void CDSControllerCresk::MapRefCamNormalizedRect2TargetCam(std::size_t targetCh,
