@@ -142,8 +142,7 @@ int CDSControllerCresk::ProcessYCCCropCommand(std::size_t ch, const sBTRect& cro
 
 int CDSControllerCresk::OptimizeFESSize(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
-    const std::optional<sScaledWindow> fes =
-        chDescr.zoomPending ? camera::optimal_fes(chDescr) : chDescr.fesRef;
+    const std::optional<sScaledWindow> fes = camera::optimal_fes(chDescr);
     if (!fes) return 0;
     const auto& [crop, size] = *fes;
     PELLUM_MESSAGE(debugLevel_, "optimized FES crop = [%d %d %d %d]  FES output = [%d %d]", crop.x,
@@ -165,8 +164,7 @@ int CDSControllerCresk::ApplyFESAdjustment(std::size_t ch) {
     const sScaledWindow fes = {chDescr.fesCrop, {chDescr.fesOutputWidth, chDescr.fesOutputHeight}};
     for (const std::uint8_t k : {0, 1, 2}) {
         if (!chDescr.fes.cropReq[k]) continue;
-        const sBTRect& asked = *chDescr.fes.cropReq[k];
-        const sBTRect crop = chDescr.zoomPending ? camera::crop_in_fes(chDescr, fes, asked) : asked;
+        const sBTRect crop = camera::crop_in_fes(chDescr, fes, *chDescr.fes.cropReq[k]);
         rc |= k != Channel::ycc
                   ? ProcessBESCropCommand(ch, crop, k)
                   : ProcessYCCCropCommand(

@@ -34,59 +34,25 @@ int base_command_run(CreskCall& call) {
 
 // --- the front end -------------------------------------------------------------------------------
 
-/// On request it covers only what the outputs show, but not while the host is between its crop and
-/// its size.
-bool front_end_shrinks(const sDSCChannelInfo& chDescr) {
-    const auto& [crop, size] = chDescr.fesRef;
-    return chDescr.zoomPending &&
-           std::ranges::any_of(chDescr.fes.cropReq, &std::optional<sBTRect>::has_value) &&
-           lies_inside(whole(size.width, size.height), whole(crop.width, crop.height));
-}
-
-int front_end_shrink(CreskCall& call) {
-    sDSCChannelInfo& chDescr = call.channel;
-    if (call.controller.ApplyFESAdjustment(chDescr.id) == 0) return 0;
-    // A still may need larger frames than the stream can take at the new scale.
-    const bool still = std::exchange(chDescr.fes.bUnionOut2Crop, false);
-    const bool yccStill = std::exchange(chDescr.fes.bUnionAuxCrop, false);
-    const int rc = call.controller.ApplyFESAdjustment(chDescr.id);
-    chDescr.fes.bUnionOut2Crop = still;
-    chDescr.fes.bUnionAuxCrop = yccStill;
-    return rc;
-}
-
-/// One that is refused changes nothing. `apply` sets what is new as it is.
-template <typename Apply>
-int reference_set(CreskCall& call, const sScaledWindow& reference, Apply apply) {
-    sDSCChannelInfo& chDescr = call.channel;
-    const sScaledWindow before = std::exchange(chDescr.fesRef, reference);
-    call.controller.ComputeSinglePipelineMaxFESOutputSize(chDescr.id);
-    if (!front_end_shrinks(chDescr)) {
-        const int rc = apply();
-        return rc | call.controller.ZoomApplyAgain(chDescr);
-    }
-    if (front_end_shrink(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
-    chDescr.fesRef = before;
-    call.controller.ComputeSinglePipelineMaxFESOutputSize(chDescr.id);
-    return -1;
-}
-
 int fes_crop_set(CreskCall& call, const RectCommand& asked) {
+    CDSControllerCresk& it = call.controller;
     const auto crop = crop_inside(call, asked.value, call.channel.FrontEndFrame());
     if (!crop) return -1;
-    return reference_set(call, {*crop, call.channel.fesRef.size}, [&] {
-        return call.controller.ProcessFESCropCommand(call.channel.id, *crop);
-    });
+    call.channel.fesRef.rect = *crop;
+    it.ComputeSinglePipelineMaxFESOutputSize(call.channel.id);
+    const int rc = it.ProcessFESCropCommand(call.channel.id, *crop);
+    return rc | it.ZoomApplyAgain(call.channel);
 }
 
 int fes_size_set(CreskCall& call, const wire::Pair<wire::u32>& size) {
-    const std::uint32_t width = size.first, height = size.second;
-    if (!crop_inside(call, {0, 0, width, height}, call.channel.FrontEndFrame()) ||
-        !call.controller.FESSizeIsSettable(call.channel, {width, height}))
+    CDSControllerCresk& it = call.controller;
+    if (!crop_inside(call, {0, 0, size.first, size.second}, call.channel.FrontEndFrame()) ||
+        !it.FESSizeIsSettable(call.channel, {size.first, size.second}))
         return -1;
-    return reference_set(call, {call.channel.fesRef.rect, {width, height}}, [&] {
-        return call.controller.ProcessFESSizeCommand(call.channel.id, width, height);
-    });
+    call.channel.fesRef.size = {size.first, size.second};
+    it.ComputeSinglePipelineMaxFESOutputSize(call.channel.id);
+    const int rc = it.ProcessFESSizeCommand(call.channel.id, size.first, size.second);
+    return rc | it.ZoomApplyAgain(call.channel);
 }
 
 int fes_crop_get(CreskCall& call, wire::Answer<sCIspRect>& answer) {
@@ -94,26 +60,9 @@ int fes_crop_get(CreskCall& call, wire::Answer<sCIspRect>& answer) {
     return 0;
 }
 
-/// The outputs show what they did, so their new crops don't replace the last stream's zoom, as the
-/// host's own would at rest.
-int front_end_refit(CreskCall& call) {
-    const bool waits = call.channel.bZoomWaits;
-    const int rc = call.controller.ApplyFESAdjustment(call.channel.id);
-    call.channel.bZoomWaits = waits;
-    return rc;
-}
-
-/// Without it the next crops count from the host's own size, which the front end may have left.
 int fes_adjustment_enable(CreskCall& call, const wire::Value<wire::u8>& on) {
-    sDSCChannelInfo& chDescr = call.channel;
-    const bool returns = on.value == 0 && chDescr.fes.bFESCropFirst && front_end_shrinks(chDescr);
-    if (returns && chDescr.rawReprocessEnable == FrameSource::reprocessing)
-        return call.Refuse("frames from the host bring their own crops");
-    chDescr.zoomPending = on.value != 0;
-    if (!returns) return 0;
-    if (front_end_refit(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
-    chDescr.zoomPending = true;
-    return -1;
+    call.channel.zoomPending = on.value != 0;
+    return 0;
 }
 
 // --- the outputs' crops without any zoom ---------------------------------------------------------
@@ -142,7 +91,7 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
     const std::optional<sBTRect> before = std::exchange(chDescr.fes.cropReq[output], crop);
     const bool compressed = output == chDescr.ycc && chDescr.YccIsCompressed();
     const sBTRect placed = compressed ? on_compression_grid(*crop) : *crop;
-    const int rc = chDescr.zoomPending     ? front_end_shrink(call)
+    const int rc = chDescr.zoomPending     ? it.ApplyFESAdjustment(chDescr.id)
                    : output == chDescr.ycc ? it.ProcessYCCCropCommand(chDescr.id, placed)
                                            : it.ProcessBESCropCommand(chDescr.id, *crop, output);
     if (rc != 0) chDescr.fes.cropReq[output] = before;
@@ -160,6 +109,15 @@ int read_out_follow(CreskCall& call, const sBTRect& still) {
     return call.controller.ZoomFollowOutputs(call.channel, true);
 }
 
+/// The outputs show what they did, so their new crops don't replace the last stream's zoom, as the
+/// host's own would at rest.
+int front_end_cover_still(CreskCall& call) {
+    const bool waits = call.channel.bZoomWaits;
+    const int rc = call.controller.ApplyFESAdjustment(call.channel.id);
+    call.channel.bZoomWaits = waits;
+    return rc;
+}
+
 int still_crop_follow(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     sBTRect& crop = chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL];
@@ -169,7 +127,7 @@ int still_crop_follow(CreskCall& call) {
     // Within a frame of the host's it ends with that, and the stream's geometry stays as it is.
     if (rc != 0 || chDescr.streamGeometry) return rc;
     if (!front_end_follows(chDescr)) return read_out_follow(call, crop);
-    if (front_end_refit(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
+    if (front_end_cover_still(call) == 0) return call.controller.ZoomApplyAgain(chDescr);
     crop = before;
     chDescr.fes.bUnionOut2Crop = covered;
     must(call.controller.OutputCropSet(chDescr, IMAGE_BE_OUTPUT_STILL));
@@ -184,7 +142,7 @@ int ycc_still_crop_set(CreskCall& call, const RectCommand& asked) {
     const sBTRect before = std::exchange(chDescr.auxCrop, *crop);
     const bool covered = std::exchange(chDescr.fes.bUnionAuxCrop, true);
     const bool follows = front_end_follows(chDescr);
-    if (follows && front_end_refit(call) != 0) {
+    if (follows && front_end_cover_still(call) != 0) {
         chDescr.auxCrop = before;
         chDescr.fes.bUnionAuxCrop = covered;
         return -1;

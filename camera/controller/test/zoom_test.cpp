@@ -527,20 +527,14 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
         EXPECT_GT(likeness({}), 0.95);
     }
 
-    const auto front_end_set = [&] {
-        return bool{camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512})};
-    };
-    ASSERT_TRUE(front_end_set());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 378, width, height}}));
-    for (int time = 0; time < 2; ++time) {
-        // The front end's output has a least size, which is a little more than the crop.
-        EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
-                  (sCIspRect{0, 680, 2328, 1664}));
-        EXPECT_EQ(crop(), (sCIspRect{0, 38, width, height}));
-        EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
-        ASSERT_TRUE(front_end_set());
-    }
+    // The front end's output has a least size, which is a little more than the crop.
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
+              (sCIspRect{0, 680, 2328, 1664}));
+    EXPECT_EQ(crop(), (sCIspRect{0, 38, width, height}));
+    EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
 
     // A photograph may show more than the preview.
     constexpr sCIspRect whole = {0, 0, 4224, 3024};
@@ -550,7 +544,7 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
 }
 
 /// The front end would have to grow while the host lends buffers for its output.
-TEST_F(Zooming, ACropThatIsRefusedChangesNothing) {
+TEST_F(Zooming, AStillsCropThatIsRefusedChangesNothing) {
     constexpr sCIspRect middle = {1056, 756, 2112, 1512};
     ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
@@ -563,55 +557,6 @@ TEST_F(Zooming, ACropThatIsRefusedChangesNothing) {
         camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = {0, 0, 4224, 3024}}).status,
         failed);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_GET>(wide)->crop, middle);
-
-    const auto source = [&] { return camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value; };
-    const sCIspRect before = source();
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {528, 378, 3168, 2268}}).status,
-              failed);
-    EXPECT_EQ(source(), before);
-    ASSERT_TRUE(stream.start());
-    EXPECT_GT(likeness(doubled), 0.9);
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
-    EXPECT_GT(likeness(doubled), 0.9);
-}
-
-/// The temporal filter holds no whole frame at the scale of the new crop.
-TEST_F(Zooming, TheViewFollowsTheFrontEndsCropThoughAStillNeedsMore) {
-    constexpr sCIspRect whole = {0, 0, 4224, 3024};
-    ASSERT_TRUE(rest() && camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CROP_SET>(wide, {.crop = whole}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide) && stream.start());
-    EXPECT_GT(likeness(doubled), 0.9);
-    EXPECT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {528, 378, 3168, 2268}}));
-    EXPECT_GT(likeness({0.3125f, 0.3125f, 0.375f}), 0.9);
-    EXPECT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 0, width, height}}));
-    EXPECT_GT(likeness({0.125f, 0.125f, 0.375f}), 0.9);
-    EXPECT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {528, 378, width, height}}));
-    EXPECT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = whole}));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value, whole);
-    EXPECT_GT(likeness(doubled), 0.9);
-}
-
-TEST_F(Zooming, AFrontEndThatShrinksNoMoreGivesOutTheHostsSizeAgain) {
-    const auto shrinks = [&](std::uint8_t on) {
-        return bool{
-            camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = on})};
-    };
-    const auto crop_to = [&](const sCIspRect& part) {
-        return bool{camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = part})};
-    };
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
-    for (const bool rests : {false, true}) {
-        ASSERT_TRUE((!rests || rest()) && shrinks(1) && crop_to({0, 378, width, height}) &&
-                    shrinks(0));
-        EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
-                  (sCIspRect{0, 0, 4224, 3024}));
-        EXPECT_EQ(crop(), (sCIspRect{0, 378, width, height}));
-        ASSERT_TRUE(crop_to({1056, 756, width, height}) && (!rests || stream.start()));
-        EXPECT_GT(likeness({0.5f, 0.5f, 0.5f}), 0.9) << rests;
-    }
 }
 
 TEST_F(Zooming, TheFrontEndShrinksToNoCropOfTheNextClients) {
