@@ -7,7 +7,6 @@
 #include "camera/devices/CBoardServices.h"
 #include "camera/records/capture/stills.h"
 #include "camera/records/host/sections_for_depth.h"
-#include "camera/records/host/sections_pipeline.h"
 #include "camera/wire/properties.h"
 #include "chip/devices/calibration/measured.h"
 #include "chip/devices/scene/scene.h"
@@ -124,38 +123,6 @@ TEST_F(WholePair, ThePreviewsWhiteFollowsTheLightAlsoWhileTheOtherCameraMeasures
     system.board.scene().light.kelvin = 3000;
     ASSERT_TRUE(it.pass(60));
     expect_alike(previews(wide).back(), previews(tele).back());
-    EXPECT_TRUE(it.stop());
-}
-
-/// Bursts are ordered from the camera that measures, photographs from the one that leads.
-TEST_F(WholePair, TheFirstPhotographBehindABurstHasItsTuningWhoeverMeasures) {
-    ASSERT_NO_FATAL_FAILURE(begin(1));
-    std::vector<int> curves;
-    it.on_still = [&](std::uint16_t, const auto& picture) {
-        const HostBlock block(picture.metadata.data(), picture.metadata.size());
-        curves.push_back(block.section<sCIspMetaDataSharedRGBProc>()->sqrtToneCurve);
-    };
-    sCIspBracketingTuningInfo tuning = {};
-    tuning.bracketCount = 3;
-    for (auto& bracket : tuning.brackets)
-        bracket.negativeEVMultiPass = 1; // the square root
-    for (const std::uint16_t ch : {wide, tele})
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_BRACKETING_TUNING_SET>(ch, {.value = tuning}));
-    ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}) &&
-                it.lead_with(tele) && it.pass(8) &&
-                camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(tele, {.count = 1}) &&
-                it.pass(12));
-    curves.clear();
-    ASSERT_TRUE(photograph(tele, false) && it.pass(8) && it.lead_with(wide) && it.pass(8) &&
-                photograph(wide, false) && it.pass(8));
-    EXPECT_THAT(curves, testing::ElementsAre(1, 0));
-
-    // Where one does both, a photograph of the other one isn't the burst's.
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_UNIFIED_BRACKETING_PARAMS_SET>(wide, {.count = 1}) &&
-                it.pass(12));
-    curves.clear();
-    ASSERT_TRUE(photograph(tele, false) && it.pass(8) && photograph(wide, false) && it.pass(8));
-    EXPECT_THAT(curves, testing::ElementsAre(0, 1));
     EXPECT_TRUE(it.stop());
 }
 

@@ -193,7 +193,7 @@ int burst_arm(CreskCall& call, const auto& record, sAEBracketingParams& params, 
     const auto send = [&] { return chDescr.hAE->BracketingParamsSet(chDescr.id, &params, true); };
     if (const int rc = burst_send(call, !params.plan.withInfrared, record, send)) return rc;
     // Else the history would have its picture tuned as those of a unified burst before it.
-    unified_burst_forget(call);
+    if (chDescr.bracketingMode >= AE_BRACKET_MODE_UNIFIED) chDescr.bracketingMode = no_override;
     int rc = 0;
     if (!params.plan.withInfrared) {
         burst_stabiliser_prepare(call);
@@ -343,9 +343,7 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
             if (has_channel(burst_cameras(call) | 1u << ch, each.id) && each.started)
                 rc |= each.hIC->UBCaptureFramePropertySet(each.id, types, nullptr, u8(it.count));
     }
-    // The photograph behind it may be another camera's than the one that measures.
-    for (const std::size_t each : {ch, burst_master(call)})
-        call.controller.channelInfo[each].bracketingMode = AE_BRACKET_MODE_UNIFIED;
+    chDescr.bracketingMode = AE_BRACKET_MODE_UNIFIED;
     burst_count(chDescr, armed, it.historyEnable);
     chDescr.hIC->PropertyWrite(ch, property::captured_cameras,
                                dest.group ? dest.chBitMask : 1u << ch);
@@ -355,7 +353,7 @@ int unified_burst_arm(CreskCall& call, const Unified& it, u32 mode, const auto& 
     }
     if (it.historyEnable || dest.group) rc |= TimeMachineCapture(call, it.history);
     // Then the burst has all that it wants of the history, and the next request isn't its own.
-    if (it.historyEnable) unified_burst_forget(call);
+    if (it.historyEnable) chDescr.bracketingMode = no_override;
     call.Echo("UB Set [count #%d, mode %d] %sTM brackets [retain %d numFrames %d] af %d\n",
               it.count, mode, verdict(rc), it.history.retain, it.history.frames, it.focusWait);
     return rc;

@@ -26,14 +26,4 @@ inline sTimeMachineSnapShot snapshot_of(const sCIspCmdChTimeMachineCaptureNow& r
     return request;
 }
 
-/// The next photograph isn't a unified burst's any more. Of two cameras in step, one may measure
-/// and have had the burst's order, and the other one lead and take the photograph.
-void unified_burst_forget(const auto& call) {
-    const std::size_t ch = call.channel.id;
-    for (const std::size_t each : {ch, call.controller.RunsInStep(ch) ? partner_of(ch) : ch})
-        if (std::uint32_t& mode = call.controller.channelInfo[each].bracketingMode;
-            mode >= AE_BRACKET_MODE_UNIFIED)
-            mode = no_override;
-}
-
 } // namespace camera

@@ -33,7 +33,6 @@ int history_take(BaseCall& call, const sCIspCmdChTimeMachineCaptureNow& record) 
     sDSCChannelInfo& chDescr = call.channel;
     const sTimeMachineSnapShot request = snapshot_of(
         record, chDescr, chDescr.bracketingMode != no_override ? CAPTURE_FLAG_BRACKET : 0u);
-    if (is_unified_bracket(chDescr.bracketingMode)) unified_burst_forget(call);
     chDescr.bracketingMode = no_override;
     const bool several = record.header.dest.group && call.controller.msSyncActive;
     const int rc = call.controller.hTimeMachine->SnapShot(
