@@ -27,11 +27,6 @@ _sQuaternion GVSMultiplyByInverseOfQuaternion(const _sQuaternion* a, const _sQua
     return GVSMultiplyQuaternions(&inverse, a);
 }
 
-double GVSTurnOfAxis(const _sQuaternion& a, const _sQuaternion& b) {
-    const _sQuaternion d = GVSMultiplyByInverseOfQuaternion(&a, &b);
-    return 2 * std::asin(std::min(std::hypot(d.x, d.y), 1.0));
-}
-
 _sQuaternion GVSInterpolateQuaternionsByAngle(const _sQuaternion* q0, const _sQuaternion* q1,
                                               float t, double cosineLimit) {
     const _sQuaternion d = GVSMultiplyByInverseOfQuaternion(q1, q0);

@@ -11,8 +11,6 @@
 _sQuaternion GVSMultiplyQuaternions(const _sQuaternion* p, const _sQuaternion* q);
 /// The rotation that takes b to a.
 _sQuaternion GVSMultiplyByInverseOfQuaternion(const _sQuaternion* a, const _sQuaternion* b);
-/// The angle in radians between a camera's optical axes in two attitudes.
-double GVSTurnOfAxis(const _sQuaternion& a, const _sQuaternion& b);
 /// The attitude `t` of the way from q0 to q1, not necessarily by the shorter way. Where the cosine
 /// of half their angle is below `cosineLimit`, it turns by at most that cosine's angle; 0: no
 /// limit.

@@ -38,15 +38,6 @@ TEST(Attitudes, AnInterpolationTurnsByItsShareAndNoFurtherThanItsLimit) {
     EXPECT_NEAR(turned(far_way, 0.25f, 0), (2 * std::numbers::pi - 0.1) / 4, 1e-6);
 }
 
-TEST(Attitudes, ACameraThatRollsLooksTheSameWay) {
-    const _sQuaternion a = turn(0.7, 1, 2, 3), roll = turn(1.2, 0, 0, 1), pan = turn(0.3, 1, 1, 0);
-    const _sQuaternion rolled = GVSMultiplyQuaternions(&a, &roll);
-    const _sQuaternion panned = GVSMultiplyQuaternions(&rolled, &pan);
-    EXPECT_NEAR(GVSTurnOfAxis(rolled, a), 0, 1e-9);
-    EXPECT_NEAR(GVSTurnOfAxis(panned, a), 0.3, 1e-9);
-    EXPECT_NEAR(GVSTurnOfAxis(a, panned), 0.3, 1e-9);
-}
-
 TEST(Attitudes, AnAxisIsSeenFromAnotherFrameAndTheAngleStays) {
     double quarter[9];
     RotationMatrixFromAngles(quarter, 0, 0, 90);

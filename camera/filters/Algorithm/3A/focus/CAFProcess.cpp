@@ -237,7 +237,6 @@ void CAFProcess::DetectPanning() {
     _sQuaternion attitude;
     float focalPixels;
     stream.panning = false;
-    if (!state.Searches()) stream.attitudeBeforeSearch = stream.attitude;
     if (motion == nullptr || lens == nullptr || motion->GetGravityByTs(0, &gravity, false) != 0 ||
         motion->GetQuaternionByTs(0, &attitude, false) != 0 ||
         lens->GetLenPosition(&focalPixels, meta.channel, applied.lensPosition, gravity.z) != 0)

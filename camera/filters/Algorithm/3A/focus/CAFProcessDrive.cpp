@@ -118,10 +118,6 @@ void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
-    const bool givesUp = steps && wishes.continuous &&
-                         GVSTurnOfAxis(stream.attitude, stream.attitudeBeforeSearch) > another_view;
-    // The lens goes back to where it was for another scene, also if the hint is the host's.
-    if (givesUp && !switches.adaptiveTracking) state.AskForSearch();
     if (steps && all.updateSuspended) stream.held = Stream::tracking;
     if (steps)
         core.ProcessPeakTrackingAF(
@@ -135,7 +131,7 @@ void CAFProcess::DriveTracking() {
              .startDir = stream.direction,
              .speed = meta.ae.maxTileLumaChange >= large_change ? top_speed : stream.speed,
              .useExcludedWindow = wishes.continuous && state.phase.active,
-             .returnToLast = givesUp},
+             .returnToLast = wishes.continuous && stream.panning},
             meta);
     const bool running = core.IsPeakTrackingFocusInProcess();
     core.GetPeakTrackingMetaData(out, host);

@@ -81,13 +81,7 @@ void CAFProcess::Hint() {
         // Its master may have the same request, and give phase detection time for it.
         if (std::exchange(state.request.pending, false) && !lead.request.pending)
             lead.AskForSearch();
-        if (!meta.masterCam) return;
-        // The previewed camera searches behind this one, and only near its place. It may take what
-        // it finds there for the sharp picture.
-        const bool othersTell = state.PhaseLeads() || state.request.timing;
-        if (state.hint.HasTurnedAway() && !othersTell && !wishes.focusNow.lock)
-            state.AskForSearch();
-        TimeUnseenPhase();
+        if (meta.masterCam) TimeUnseenPhase();
         return;
     }
     EvaluateHint();
@@ -127,8 +121,7 @@ bool CAFProcess::AskHint() {
                        .exposureStable =
                            exposure_rests(meta) || (multi.enabled && all.masterExposureStable),
                        .now = now,
-                       .scanAngle = core.GetAfMaxScanAngle(),
-                       .attitude = stream.attitude};
+                       .scanAngle = core.GetAfMaxScanAngle()};
     u32 duration;
     core.GetAFScanTimes(&frame.scan.start, &frame.scan.end, &duration);
     return state.hint.GetFocusHint(frame);

@@ -55,7 +55,6 @@ struct Stream {
 
     bool panning = false;
     _sQuaternion attitude = {1, 0, 0, 0};
-    _sQuaternion attitudeBeforeSearch = attitude;
     _sPanningRingBuffer turns = {};
 
     eAFRoiType singleRoiType = AF_ROI_UNKNOWN;

@@ -1,7 +1,5 @@
 #include "camera/filters/Algorithm/3A/focus/hint/FocusHint.h"
 
-#include "camera/drivers/VIS/CGVSCore.h"
-
 namespace af {
 
 namespace {
@@ -58,7 +56,7 @@ bool is_like(u64 before, u64 after) {
 /// A zoom cuts the windows to what the sensor still reads. Those of faces come and go.
 FocusHint::Scene FocusHint::Scene::of(const HintFrame& frame) {
     const _FE_3A_Stats_Fiske& stats = frame.stats;
-    Scene it = {.lux = frame.conditions.lux, .attitude = frame.attitude};
+    Scene it = {frame.conditions.lux};
     for (u32 window = 0; window < CAF_WINDOWS; ++window)
         if (window != stats.faceAFWindow && window != stats.floatingAFWindow)
             it.area += stats.afWindowSize[window].area();
@@ -67,14 +65,13 @@ FocusHint::Scene FocusHint::Scene::of(const HintFrame& frame) {
 
 /// In another light, such as behind a hand, or in other windows, the lens has found a place for
 /// another scene.
-bool FocusHint::Scene::IsLike(const Scene& other) const {
+bool FocusHint::Scene::IsLike(Scene other) const {
     return is_like(lux, other.lux) && is_like(area, other.area);
 }
 
 bool FocusHint::GetFocusHint(const HintFrame& frame) {
     const bool first = frame.version == HintVersion::v1;
     BeginFrame(frame);
-    if (frame.phaseInProcess) searched_.reset(); // it has focused since
     if (is_busy(frame) || (first && frame.phaseInProcess)) {
         if (frame.searching && frame.measured) {
             const Scene seen = Scene::of(frame);
@@ -103,7 +100,6 @@ void FocusHint::Pause() {
     watch = {.referenceValid = watch.referenceValid,
              .hasBlurBands = watch.hasBlurBands,
              .scanAngle = watch.scanAngle,
-             .turn = watch.turn,
              .lock = {}};
 }
 
@@ -195,6 +191,7 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     // One blurred frame from before the search would make the bands so wide that nothing leaves
     // them.
     if (watch.scoreCount < Samples<s64>::length) return false;
+    watch.scanAngle = frame.scanAngle;
     scan = frame.scan;
     gravityLogAtReference = std::exchange(motion.logCount, 0);
     // What was measured before the search would be in them, too.
@@ -203,32 +200,18 @@ bool FocusHint::HaveReference(const HintFrame& frame) {
     watch.referenceValid = true;
     const Scene seen = Scene::of(frame);
     const Scene searched = std::exchange(searched_, {}).value_or(seen);
-    watch.turn = TurnSince(searched, frame);
-    watch.scanAngle = std::max(frame.scanAngle, watch.turn);
     const bool hasChanged = std::exchange(hasSceneChanged_, false) || !searched.IsLike(seen);
     // A hand may come during one search and go during the next. More often, and the lens would hunt
     // for as long as a lamp flickers.
     constexpr unsigned most_repeats = 2;
     repeats_ = hasChanged && repeats_ < most_repeats ? repeats_ + 1 : 0;
-    if (!HasTurned() && repeats_ == 0) return true;
+    const bool hasTurned = watch.scanAngle > tuning.scanAngleLimit && !IsAccepted();
+    if (!hasTurned && repeats_ == 0) return true;
     if (frame.version == HintVersion::v1)
         EmptyBands(other_scene_during_scan);
     else
         marks.motionSeen = true;
     return true;
-}
-
-/// Since that search began. Who turns to another view sees another subject, but a hand that sways
-/// comes back to where the search before has found the same place.
-float FocusHint::TurnSince(const Scene& searched, const HintFrame& frame) {
-    constexpr int same_place = 10; // lens codes: all of it is sharp
-    const int lens = frame.meta.af.lensPosition;
-    const double turn = GVSTurnOfAxis(frame.attitude, searched.attitude);
-    // What a search finds that another view has met isn't the place where it began.
-    const std::optional<int> found = turn > another_view ? std::nullopt : std::optional(lens);
-    const View before = std::exchange(found_, {searched.attitude, found});
-    const bool again = before.lens && std::abs(*before.lens - lens) <= same_place;
-    return float(again ? std::min(turn, GVSTurnOfAxis(frame.attitude, before.attitude)) : turn);
 }
 
 void FocusHint::SetAcceptableFocusBands() {

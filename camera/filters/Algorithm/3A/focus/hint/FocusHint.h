@@ -44,12 +44,8 @@ struct HintFrame {
     bool lock = false, panning = false, exposureStable = true;
     u64 now = 0;
     Interval scan = {};  ///< the last
-    float scanAngle = 0; ///< by which gravity has turned during it
-    _sQuaternion attitude = {1, 0, 0, 0};
+    float scanAngle = 0; ///< by which the camera has turned during it
 };
-
-/// The camera has turned to it: a walking hand sways by less than 10 degrees.
-constexpr double another_view = 0.17;
 
 class FocusHint {
   public:
@@ -74,8 +70,7 @@ class FocusHint {
         u32 scoreCount = 0; ///< frames whose scores are in the histories
         u32 blurCount = 0;  ///< frames in a row whose blur is known
         u32 scoreStableCount = 0, lumaStableCount = 0;
-        float scanAngle = 0; ///< by which the camera has turned since the last search began
-        float turn = 0;      ///< of that, what a hand that sways hasn't turned back
+        float scanAngle = 0;
         Interval lock;
     };
     /// Reasons to search sooner; they last until a search is due.
@@ -93,15 +88,6 @@ class FocusHint {
     void ResetFocusHintParams();
     /// While nothing is watched. The sharp picture stays the reference.
     void Pause();
-    /// Since the last search began, and what that has found may not be what is seen now.
-    bool HasTurned() const {
-        return watch.referenceValid && watch.scanAngle > tuning.scanAngleLimit && !IsAccepted();
-    }
-    /// Likewise, and not just by a hand that sways.
-    bool HasTurnedAway() const {
-        return HasTurned() &&
-               (watch.turn > tuning.scanAngleLimit || watch.scanAngle > another_view);
-    }
     /// A turn during the last search, or a face that it has missed, has been told, and counts no
     /// more: there may never be another search.
     void AcceptLastSearch() { accepted_ = scan.start; }
@@ -159,22 +145,13 @@ class FocusHint {
     /// What tells, without regard to focus, that a search sees another scene.
     struct Scene {
         u64 lux = 0, area = 0; ///< of the windows
-        _sQuaternion attitude = {1, 0, 0, 0};
 
         static Scene of(const HintFrame& frame);
-        bool IsLike(const Scene& other) const;
+        bool IsLike(Scene other) const;
     };
 
-    /// What the camera looked at when a search began, and where that has found focus.
-    struct View {
-        _sQuaternion attitude = {1, 0, 0, 0};
-        std::optional<int> lens;
-    };
-
-    float TurnSince(const Scene& searched, const HintFrame& frame);
     bool IsAccepted() const { return scan.start == accepted_; }
 
-    View found_;                    ///< by the last search that has been judged
     std::optional<u64> accepted_;   ///< when that search began
     std::optional<Scene> searched_; ///< as the last search began, until that has been judged
     bool hasSceneChanged_ = false;  ///< during that search, even if it is back

@@ -788,7 +788,7 @@ struct Hand {
             sMotionDataMeta sample = {};
             sample.ispTimeStamp = it.now;
             sample.kind = MOTION_DATA_PROCESSED;
-            angle += pans ? pace : 0;
+            angle += pans ? 0.001 : 0;
             sample.attitude = {std::cos(angle / 2), 0, std::sin(angle / 2), 0};
             it.motion.AddMotionData(&sample);
             return it.wide.busy();
@@ -797,7 +797,7 @@ struct Hand {
     }
 
     AFStation& it;
-    double angle = 0, pace = 0.001; ///< radians, and those of a frame
+    double angle = 0;
 };
 
 TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions) {
@@ -811,210 +811,6 @@ TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions)
         EXPECT_NE(hand.frames_to_start(false, 20), 0u);
         EXPECT_NEAR(it.finish(), 200, 2);
         EXPECT_EQ(it.wide.path.front(), 0);
-    });
-}
-
-/// Without a calibration of the lens nothing tells how far the picture has moved. That is no reason
-/// for a search before phase detection has had its time.
-TEST_F(FocusFilter, AStreamWhoseLensHasNoCalibrationBeginsWithoutASearch) {
-    with_station([](AFStation& it) {
-        keep_sharp(it, 100);
-        sMotionDataMeta upright = {};
-        upright.ispTimeStamp = it.now;
-        upright.kind = MOTION_DATA_PROCESSED;
-        upright.attitude = {std::sqrt(0.5), 0, std::sqrt(0.5), 0};
-        it.motion.AddMotionData(&upright);
-        it.filter->ChannelStop(0);
-        it.filter->ChannelStart(0);
-        EXPECT_EQ(it.frames_to_start(25), 0u);
-    });
-}
-
-/// It meets the search for the last subject, or begins before the hint knows that.
-TEST_F(FocusFilter, BehindAPanRightAfterAnotherTheNewSubjectIsSharp) {
-    struct {
-        double pace;
-        int frames, change; ///< when the new subject comes into view
-        float subject;
-    } const pans[] = {{0.005, 40, 20, 60}, {-0.035, 20, 2, 160}};
-    run([&] {
-        for (const auto [pace, frames, change, subject] : pans)
-            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-                for (const unsigned steps : {2, 5, 8, 11, 16, 22}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << int(mode) << ", " << steps << " steps, " << frames);
-                    const auto station = std::make_unique<AFStation>();
-                    AFStation& it = *station;
-                    const auto place = [&](float there) {
-                        it.wide.scene.Place({there}), it.tele.scene.Place({there});
-                    };
-                    Hand hand(it);
-                    keep_pair_sharp(it);
-                    for (const std::size_t camera : {0, 1})
-                        it.filter->ContinuousFocusEnable(camera, true, mode);
-                    place(200);
-                    ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-                    it.pass(steps);
-                    hand.pace = pace;
-                    for (int frame = 0; frame < 150; ++frame) {
-                        if (frame == change) place(subject);
-                        hand.frames_to_start(frame < frames, 1);
-                    }
-                    EXPECT_NEAR(it.wide.lens(), subject, 2);
-                    EXPECT_NEAR(it.tele.lens(), subject, 2);
-                }
-    });
-}
-
-/// The first search begins at one view and ends at the other, and the second finds the same place.
-TEST_F(FocusFilter, WhoLooksBackDuringTheNextSearchHasASharpPicture) {
-    run([] {
-        for (const unsigned steps : {2, 5, 8, 11, 14, 17, 20, 23}) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            Hand hand(it);
-            keep_sharp(it, 100);
-            it.wide.scene.Place({60});
-            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-            it.pass(2);
-            const auto turn_to = [&](float subject, double pace) {
-                hand.pace = pace;
-                it.wide.scene.Place({subject});
-                for (int frame = 0; frame < 10; ++frame)
-                    hand.frames_to_start(true, 1);
-            };
-            turn_to(160, 0.035);
-            EXPECT_NEAR(it.finish(), 160, 2);
-            ASSERT_NE(hand.frames_to_start(false, 60), 0u);
-            it.pass(steps);
-            turn_to(60, -0.035);
-            for (int frame = 0; frame < 150; ++frame)
-                hand.frames_to_start(false, 1);
-            EXPECT_NEAR(it.wide.lens(), 60, 2) << steps;
-        }
-    });
-}
-
-/// The wide camera leads, and the tele camera searches only near its place.
-TEST_F(FocusFilter, APanAmidALeadersSearchLeavesNoPreviewedFollowerBlurred) {
-    run([] {
-        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-            for (const double pace : {0.035, 0.01}) // by 24 or 7 degrees
-                for (const unsigned steps : {2, 5, 8, 11, 16}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << int(mode) << ", " << steps << " steps, " << pace);
-                    const auto station = std::make_unique<AFStation>();
-                    AFStation& it = *station;
-                    Hand hand(it);
-                    keep_sharp(it, 100);
-                    make_pair(it, {});
-                    std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
-                    for (const std::size_t camera : {0, 1})
-                        it.filter->ContinuousFocusEnable(camera, true, mode);
-                    const auto look = [&](float subject, int frames, bool pans) {
-                        it.wide.scene.Place({subject}), it.tele.scene.Place({subject});
-                        for (; frames > 0; --frames) {
-                            const int there = 1000 + 2 * it.wide.lens();
-                            it.tele.meta.focusSync = {
-                                77, 0, {there, there + 48, there - 48}, 1510, 1000};
-                            hand.frames_to_start(pans, 1);
-                        }
-                    };
-                    look(100, 100, false);
-                    for (int frame = 0; frame < 40 && !it.wide.busy(); ++frame)
-                        look(200, 1, false);
-                    ASSERT_TRUE(it.wide.busy());
-                    look(200, int(steps), false);
-                    hand.pace = pace;
-                    look(200, 2, true);
-                    look(60, 10, true);
-                    look(60, 130, false);
-                    EXPECT_NEAR(it.wide.lens(), 60, 2);
-                    EXPECT_NEAR(it.tele.lens(), 60, 2);
-                }
-    });
-}
-
-/// Gravity tells of each nod, though the camera always comes back.
-TEST_F(FocusFilter, AHandThatNodsKeepsNoLeaderSearchingForAPreviewedFollower) {
-    run([] {
-        for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-            for (const int swing : {8, 12, 20}) { // a search takes a dozen frames here
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                Hand hand(it);
-                keep_sharp(it, 100);
-                make_pair(it, {});
-                std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
-                for (const std::size_t camera : {0, 1})
-                    it.filter->ContinuousFocusEnable(camera, true, mode);
-                it.wide.scene.Place({200}), it.tele.scene.Place({200});
-                int searches = 0;
-                for (int frame = 0; frame < 400; ++frame) {
-                    const int there = 1000 + 2 * it.wide.lens();
-                    it.tele.meta.focusSync = {77, 0, {there, there + 48, there - 48}, 1510, 1000};
-                    const bool wasBusy = it.wide.busy();
-                    hand.pace = (frame / swing % 2 != 0 ? 0.135 : -0.135) / swing;
-                    hand.frames_to_start(true, 1);
-                    it.down = {float(std::sin(hand.angle)), 0, -float(std::cos(hand.angle))};
-                    searches += !wasBusy && it.wide.busy();
-                }
-                EXPECT_LE(searches, 3) << int(mode) << ", " << swing;
-            }
-    });
-}
-
-/// Each of its turns counts as a pan.
-TEST_F(FocusFilter, ASwayingHandDoesntKeepPeakTrackingFromItsSubject) {
-    run([] {
-        for (int phase = 0; phase < 30; phase += 3) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            Hand hand(it);
-            keep_sharp(it, 100);
-            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_PEAK_TRACKING);
-            it.wide.scene.Place({200});
-            ASSERT_NE(hand.frames_to_start(false, 40), 0u);
-            int runs = 1;
-            for (int frame = phase; frame < 300; ++frame) {
-                const bool wasBusy = it.wide.busy();
-                hand.pace = frame / 15 % 2 != 0 ? 0.001 : -0.001;
-                hand.frames_to_start(true, 1);
-                runs += !wasBusy && it.wide.busy();
-            }
-            EXPECT_EQ(runs, 1) << phase;
-            EXPECT_NEAR(it.wide.lens(), 200, 2) << phase;
-        }
-    });
-}
-
-/// It turns by 5 to 8 degrees to and fro, and always sees the same subject.
-TEST_F(FocusFilter, AWalkingHandKeepsNoLensSearchingWhoeverGivesTheHints) {
-    run([] {
-        for (const bool byHost : {true, false})
-            for (const u8 mode : {AF_CONTINUOUS_ONE_SHOT, AF_CONTINUOUS_PEAK_TRACKING})
-                for (const int swing : {20, 30})
-                    for (int phase = 0; phase < 2 * swing; phase += 4) {
-                        SCOPED_TRACE(testing::Message()
-                                     << (byHost ? "the host's, " : "") << int(mode) << ", " << swing
-                                     << ", " << phase);
-                        const auto station = std::make_unique<AFStation>();
-                        AFStation& it = *station;
-                        Hand hand(it);
-                        if (!byHost) keep_sharp(it, 100);
-                        it.filter->ContinuousFocusEnable(0, true, mode);
-                        it.wide.scene.Place({200});
-                        if (byHost) it.filter->FocusHint(0);
-                        int searches = 0;
-                        for (int frame = phase; frame < 300; ++frame) {
-                            const bool wasBusy = it.wide.busy();
-                            hand.pace = frame / swing % 2 != 0 ? 0.0045 : -0.0045;
-                            hand.frames_to_start(true, 1);
-                            searches += !wasBusy && it.wide.busy();
-                        }
-                        EXPECT_LE(searches, byHost ? 1 : 2);
-                        EXPECT_NEAR(it.wide.lens(), 200, 2);
-                    }
     });
 }
 
@@ -1856,28 +1652,6 @@ TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
     });
 }
 
-/// The camera turns to the side amid the search, or before its result is known.
-TEST_F(FocusFilter, WhoTurnsAwayRightBehindATapHasASharpPictureOnceContinuousFocusIsOnAgain) {
-    run([] {
-        for (const unsigned frames : {2, 8, 14, 20}) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            Hand hand(it);
-            keep_sharp(it, 100);
-            it.filter->OneShot(0, true);
-            it.pass(frames);
-            hand.pace = 0.005;
-            for (int frame = 0; frame < 60; ++frame) {
-                if (frame == 15) it.wide.scene.Place({200});
-                hand.frames_to_start(frame < 30, 1);
-            }
-            it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
-            it.pass(60);
-            EXPECT_NEAR(it.wide.lens(), 200, 2) << frames;
-        }
-    });
-}
-
 TEST_F(FocusFilter, ALockByWhatWasSeenBeforeALensPositionSearches) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
@@ -2645,7 +2419,7 @@ struct View {
     const char* name;
     std::size_t windows;
     aaa::test::Subject subject, behind = {};
-    enum { nothing, face, either, pan, zoom } special = nothing; ///< either may be sharp
+    enum { nothing, face, either, zoom } special = nothing; ///< either may be sharp
     u16 lux = 3000;
 };
 constexpr View views[] = {
@@ -2659,7 +2433,6 @@ constexpr View views[] = {
     {"a face by candlelight", 0, {120, 0.5f}, {8}, View::face, 2},
     {"a thing before a view", 6, {200}, {20}, View::either},
     {"a large thing before a view", 9, {140}, {2}, View::either},
-    {"a pan", 15, {160}, {}, View::pan},
     {"a zoom to the other camera", 15, {60}, {}, View::zoom},
 };
 
@@ -2688,7 +2461,6 @@ void show(aaa::test::FocusScene& scene, const View& view) {
 int miss(AFStation& it, const View& view, const Way& way, u16 start) {
     const bool zooms = view.special == View::zoom;
     const sAFNewCBAFStatsParams bank = {way.adapts};
-    Hand hand(it);
     it.filter->NewCBAFStatsParamsSet(0, &bank, true);
     it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
     if (zooms) {
@@ -2717,7 +2489,7 @@ int miss(AFStation& it, const View& view, const Way& way, u16 start) {
             std::swap(it.tele.meta.masterCam, it.wide.meta.masterCam);
             std::swap(it.tele.meta.masterCamPreview, it.wide.meta.masterCamPreview);
         }
-        hand.frames_to_start(view.special == View::pan && frame >= 5 && frame < 20, 1);
+        it.pass();
         rest = frame < 20 || camera.busy() ? 0 : rest + 1;
     }
     const auto codes_to = [&](float place) { return int(std::abs(float(camera.lens()) - place)); };
