@@ -64,13 +64,7 @@ void CAFProcess::Hint() {
         all.masterExposureStable = exposure_rests(meta);
     // What it sees of a lens that the host holds would be its reference afterwards. And a search
     // that is due while none may start would be forgotten.
-    if (RestsForBracket() || SearchesWait()) {
-        // Before the hint knows a sharp picture, a turn may be all that tells of another scene.
-        const bool sharp = state.hint.watch.referenceValid || Flashes();
-        if (const auto gravity = services.gravity(); gravity && sharp)
-            state.hint.motion.Follow(*gravity, state.hint.tuning.motionThreshold);
-        return;
-    }
+    if (RestsForBracket() || SearchesWait()) return;
 
     hinting.flashSetUp = hinting.flashStarted = false;
     hinting.refocus = AskHint();

@@ -21,21 +21,14 @@ u8 orientation_of(const _sVector3d& gravity, bool rear) {
 
 void Motion::Take(const _sVector3d& reading, bool rear, float threshold, bool scanning) {
     gravity = reading;
-    const float change = ring[index] = ChangeTo(reading);
+    const float change = ring[index] =
+        length_squared({previous.x - gravity.x, previous.y - gravity.y, previous.z - gravity.z});
     Orient(rear);
     if (const float calm = 4 * threshold * threshold; change < calm)
         stability = change * 0.1f / calm + 0.9f;
     if (scanning) Log();
     previous = gravity;
     index = (index + 1) % ring.size();
-}
-
-void Motion::Follow(const _sVector3d& reading, float threshold) {
-    if (ChangeTo(reading) <= threshold * threshold) previous = reading;
-}
-
-float Motion::ChangeTo(const _sVector3d& reading) const {
-    return length_squared({previous.x - reading.x, previous.y - reading.y, previous.z - reading.z});
 }
 
 /// Only readings within 15 % of 1 g tell; the majority of the last eight decides.

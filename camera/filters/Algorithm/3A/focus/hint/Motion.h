@@ -13,8 +13,6 @@ struct Motion {
 
     /// One reading a frame, in g. A rear camera sees x mirrored.
     void Take(const _sVector3d& reading, bool rear, float threshold, bool scanning);
-    /// In a frame without that. The next one then takes a quick turn for a shake, but no slow one.
-    void Follow(const _sVector3d& reading, float threshold);
     /// Squared changes: the largest of the newest three, and the smallest of the newest twenty.
     float Recent() const;
     float Sustained() const;
@@ -32,7 +30,6 @@ struct Motion {
     u32 logCount = 0;
 
   private:
-    float ChangeTo(const _sVector3d& reading) const;
     void Orient(bool rear);
     void Log();
     float Newest(std::size_t age) const { return ring[(index - 1 - age) % ring.size()]; }

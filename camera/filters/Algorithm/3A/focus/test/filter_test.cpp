@@ -417,54 +417,16 @@ TEST_F(FocusFilter, ASubjectThatChangesJustBeforeABurstIsSharpBehindIt) {
     });
 }
 
-TEST_F(FocusFilter, WhatTurnsSlowlyWhileSearchesRestIsSharpAfterwards) {
-    struct Rest {
-        const char* name;
-        void (*set)(AFStation&, bool on);
-    };
-    constexpr Rest rests[] = {
-        {"burst",
-         [](AFStation& it, bool on) {
-             if (on) { // its frames bring no phase detection
-                 it.wide.expect_phase(Status::NO_DATA);
-                 it.pass(5);
-                 it.wide.phase.reset();
-             }
-             it.wide.meta.ae.bracketingCapture = on;
-         }},
-        {"held lens",
-         [](AFStation& it, bool on) {
-             on ? it.filter->UpdateSuspend(0, true) : it.filter->UpdateResume(0, true);
-         }},
-        {"flash",
-         [](AFStation& it, bool on) {
-             it.wide.meta.flash.active = it.wide.meta.af.flashFocusCanStart = on;
-         }},
-    };
-    run([&] {
-        for (const u32 version : {0, 1}) {
-            for (const Rest& rest : rests) {
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                it.down = {0, 0, -1};
-                it.write(0x746, version);
-                keep_sharp(it, 100);
-                rest.set(it, true);
-                for (int frame = 1; frame <= 40; ++frame) {
-                    const float angle = 0.001f * float(frame);
-                    it.down = {0, std::sin(angle), -std::cos(angle)};
-                    it.pass();
-                }
-                rest.set(it, false);
-                EXPECT_EQ(it.frames_to_start(40), 0u) << rest.name << ", " << version;
-
-                it.filter->UpdateSuspend(0, true);
-                it.down = {0, 1, 0};
-                it.pass(20);
-                it.filter->UpdateResume(0, true);
-                EXPECT_NE(it.frames_to_start(40), 0u) << "it was swung round, " << version;
-            }
-        }
+TEST_F(FocusFilter, ALongBurstLeavesASharpPictureAlone) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.wide.expect_phase(Status::NO_DATA);
+        it.pass(5);
+        it.wide.phase.reset();
+        it.wide.meta.ae.bracketingCapture = 1;
+        it.pass(40);
+        it.wide.meta.ae.bracketingCapture = 0;
+        EXPECT_EQ(it.frames_to_start(20), 0u);
     });
 }
 
