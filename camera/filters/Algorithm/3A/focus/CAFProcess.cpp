@@ -190,7 +190,6 @@ void CAFProcess::TakeRoles() {
     const bool followed = !std::exchange(stream.wasMaster, master), takesLead = followed && master;
     stream.wasPreviewMaster = previewMaster;
     if (takesLead) stream.ledFrom = applied.lensPosition;
-    stream.mayBeBlurred &= master;
     // A lens that follows catches up with its master's, which needs no search for that.
     if (stream.firstFrame && state.Lead().stream.counter != 0) state.hinting.missed = false;
     if (!switches.firmwareHint)
@@ -203,7 +202,6 @@ void CAFProcess::TakeRoles() {
     // themselves, it has one.
     const bool led = takesLead && (state.slave.task != Slave::none || core.HasFollowed() ||
                                    (multi.SlaveWaits() && state.Paired().Searches()));
-    stream.mayBeBlurred |= led;
     if (switches.firmwareHint) {
         state.hint.marks.roleChange = true;
         // Its partner passes a search on only while it is previewed.
@@ -223,7 +221,6 @@ void CAFProcess::TakeRoles() {
 
 /// What comes next goes on from where the lens is, not from the search's best so far.
 void CAFProcess::Abort() {
-    stream.mayBeBlurred |= state.Searches();
     core.AbortFocus();
     core.StayAt(LensTarget());
     stream.oneShotFromContinuous = false;

@@ -52,7 +52,6 @@ class CAFProcess {
     void ConfigureCore();
     void Start();
     bool MayStart();
-    bool PhaseAgrees() const;
     u32 TrackingDirection() const;
 
     // --- CAFProcessDrive.cpp: one step of whatever moves the lens ---

@@ -98,9 +98,8 @@ void CAFProcess::CompleteFocusNow() {
     const State& lead = state.Lead(); // a follower is done behind it
     const bool waits = (switches.firmwareHint && lead.request.pending) || lead.Searches() ||
                        lead.stream.oneShotAsked || state.slave.task == Slave::search;
-    // Phase detection can lock a lens that has yet to search.
-    const bool seeks = state.Searches() || (stream.mayBeBlurred && stream.oneShotAsked);
-    if (asked.lock && !overdue && (seeks || (!locked && (waits || (active && !searched))))) return;
+    if (asked.lock && !locked && !overdue && (waits || state.Searches() || (active && !searched)))
+        return;
     request.completed = request.current;
     request.searched = request.slaveSearched = false;
 }

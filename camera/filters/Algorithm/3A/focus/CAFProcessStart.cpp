@@ -320,16 +320,7 @@ void CAFProcess::Start() {
     if (searches && ((state.request.pending && pdaf.forcedTrigger) ||
                      (wishes.continuousRequested && all.updateSuspended)))
         stream.oneShotAsked = true;
-    // A lock's time can run out while a burst keeps the lens still.
-    const bool isOpen = state.request.current != state.request.completed;
-    stream.mayBeBlurred |= isOpen && wishes.focusNow.lock && meta.masterCam && RestsForBracket();
-    if (searches || (PhaseAgrees() && !stream.manualRunning)) stream.mayBeBlurred = false;
-    // When a lock is over, or has had its search, phase detection leaves the lens wherever that is.
-    const bool over = pdaf.status == Status::LOCKED || pdaf.status == Status::NO_DATA;
-    const bool locksAnywhere =
-        stream.mayBeBlurred && wishes.focusNow.lock && over && PhaseHasMeasured();
-    if (locksAnywhere) state.AskForSearch();
-    if (state.PhaseLeads() && !locksAnywhere) {
+    if (state.PhaseLeads()) {
         // A held lens isn't led anywhere.
         if (PhaseHasMeasured() && !all.updateSuspended)
             stream.oneShotAsked = state.hinting.received = false;
@@ -372,13 +363,6 @@ bool CAFProcess::MayStart() {
     }
     return !state.Follows() && !stream.panning &&
            (restart || stream.trigger || stream.oneShotAsked || pdaf.forcedTrigger);
-}
-
-/// It sees the subject, and sees it sharp.
-bool CAFProcess::PhaseAgrees() const {
-    constexpr int least_valid_percent = 5;
-    return state.PhaseLeads() && PhaseHasMeasured() && pdaf.validPercent >= least_valid_percent &&
-           std::abs(pdaf.target - float(LensTarget())) <= same_focus;
 }
 
 /// 1: up; 2: down; 0: unknown.

@@ -183,8 +183,6 @@ bool CmdFocusNow(State& asked, const sAFFocusNow& command) {
         request.current = command.id;
         request.searched = request.slaveSearched = false;
         request.time = it.all.services.time_code();
-        // Phase detection may lock by what it saw before the lens has left.
-        camera->stream.mayBeBlurred |= command.lock && camera->stream.manualRunning;
         if (!it.all.switches.firmwareHint) continue;
         camera->stream.trigger = true;
         camera->hinting.toPass = camera->hinting.received = false;

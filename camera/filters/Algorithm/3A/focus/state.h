@@ -37,7 +37,6 @@ struct Stream {
     bool hasBlur = false; ///< its results come
     u64 blurHeardAt = 0;
     bool wasMaster = true, wasPreviewMaster = true;
-    bool mayBeBlurred = false; ///< its search was cut off, or has never come
 
     // How the next search starts.
     bool trigger = false;

@@ -1614,24 +1614,6 @@ TEST_F(FocusFilter, WhatChangesWithoutContinuousFocusIsSharpOnceThatIsOnAgain) {
     });
 }
 
-TEST_F(FocusFilter, ALockByWhatWasSeenBeforeALensPositionSearches) {
-    with_station([](AFStation& it) {
-        keep_sharp(it, 100);
-        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 100);
-        it.pass(3);
-        it.filter->ManualPositionSet(0, 5, 222, true);
-        it.pass();
-        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
-        phase.focusNow = {.focusPixelsEnable = 1, .lock = 1, .time = 5000, .id = 7};
-        it.filter->FocusNow(0, phase.focusNow);
-        phase.status = Status::LOCKED;
-        phase.focusStable = 1;
-        const auto isDone = [&] { return it.wide.host().focusNowRequest == 7; };
-        ASSERT_NE(it.frames_until(isDone), 0u);
-        EXPECT_NEAR(it.wide.lens(), 100, 2);
-    });
-}
-
 TEST_F(FocusFilter, ASlaveObeysTheHostBeforeItsMaster) {
     with_station([](AFStation& it) {
         make_pair(it, {10, 70, 0});

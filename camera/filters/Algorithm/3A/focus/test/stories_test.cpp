@@ -115,7 +115,6 @@ struct Player : AFStation {
         }
         filter->FocusNow(0, it);
         locked = lock;
-        lockIsKnown = !held;
         ordered = none;
         if (hostHints) filter->FocusHint(0);
     }
@@ -157,7 +156,6 @@ struct Player : AFStation {
         // What changes before the last search's picture is known isn't seen as a change.
         if (!sees && !held) Settle();
         subject = place;
-        lockIsKnown &= !locked;
         Hint();
     }
     /// The host may be the one who sees that the picture has changed.
@@ -171,7 +169,6 @@ struct Player : AFStation {
     void Hold(bool on) {
         on ? filter->UpdateSuspend(0, true) : filter->UpdateResume(0, true);
         held = on;
-        lockIsKnown &= !on;
     }
     void Flash() {
         if (flash != off) return;
@@ -200,7 +197,7 @@ struct Player : AFStation {
     void Judge() {
         Hold(false);
         Settle();
-        if (ordered == none && (!locked || lockIsKnown)) {
+        if (ordered == none && !locked) { // a lock keeps any place
             Expect(IsSharp(lead), "it is sharp in the end");
             if (streams[1]) Expect(IsSharp(1 - lead), "the follower is sharp in the end");
         }
@@ -257,7 +254,6 @@ struct Player : AFStation {
     unsigned flashAnswers = 0;
     u32 id = 0;
     bool locked = false, held = false;
-    bool lockIsKnown = true; ///< neither has the subject changed since nor the lens been held
     enum { none, lensPosition, search } ordered = none; ///< of one lens
     u16 place = 0;
     bool wideMeasures = false; ///< for both
