@@ -206,11 +206,7 @@ void CAFProcess::TakeRoles() {
         state.hint.marks.roleChange = true;
         // Its partner passes a search on only while it is previewed.
         state.hinting.received |= std::exchange(state.hinting.toPass, false);
-        if (led) {
-            FocusAfterRest();
-        } else if (takesLead && !previewMaster && state.Paired().PhaseLeads()) {
-            AwaitPhase(now); // the scene may be lost in this very frame
-        }
+        if (led) FocusAfterRest();
         return;
     }
     // Another preview is nothing to a camera that follows on. Its lens would stay amid its search.

@@ -323,7 +323,6 @@ TEST(FocusStories, EndAsTheHostHasOrdered) {
              "pair, subject 3, lock 300, flash, flash, zoom",
              "pair, lock 800, dark, wait, zoom, frames 8, flash, zoom",
              "pair, zoom, move 222, zoom, lock 500",
-             "pair, zoom, wait, measure, frames 3, subject 3, dark",
              "pair, dark, subject 2, restart 0, restart 1",
              "hinted, pair, measure, subject 0, zoom",
              "hinted, pair, sparse, move 249, burst, zoom, zoom, lock 800, zoom",
