@@ -118,7 +118,6 @@ void CAFProcess::DriveTracking() {
     // When a tile's brightness leaps there is something new to focus on, and the search is quick.
     constexpr u32 large_change = 26, top_speed = 10;
     const bool steps = core.IsPeakTrackingFocusInProcess() && (MayStep() || all.updateSuspended);
-    if (steps && all.updateSuspended) stream.held = Stream::tracking;
     if (steps)
         core.ProcessPeakTrackingAF(
             {.modes = {.newStats = switches.filterBank != 0,
@@ -142,8 +141,6 @@ void CAFProcess::DriveTracking() {
 
 void CAFProcess::DriveOneShot() {
     const bool steps = MayStep() || all.updateSuspended;
-    // A flash's search is over with its photograph.
-    if (steps && all.updateSuspended && !stream.bInFlash) stream.held = Stream::search;
     if (steps) StepOneShot();
     ReportOneShot();
     Report(true, steps);

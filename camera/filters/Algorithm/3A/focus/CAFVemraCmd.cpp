@@ -121,7 +121,6 @@ void CmdOneShot(State& it) {
 void CmdManualPositionSet(State& it, u16 position, u32 tag) {
     it.stream.manualRunning = true;
     it.stream.oneShotAsked = false;
-    it.stream.held = Stream::nothing;
     it.ContinuousSet(false);
     it.core.ManualPositionSet(tag, position, it.all.switches.filterBank);
 }
@@ -329,19 +328,7 @@ void CmdPropertyRead(State& it, u32 id, u32& value) {
 // --- the rest ------------------------------------------------------------------------------------
 
 void CmdUpdateSuspend(State& it) { it.all.updateSuspended = true; }
-/// What has met the hold begins anew, even if it has ended. With continuous focus another search
-/// follows anyway.
-void CmdUpdateResume(State& it) {
-    if (!std::exchange(it.all.updateSuspended, false)) return;
-    it.all.EachStarted([](State& camera) {
-        const auto held = std::exchange(camera.stream.held, Stream::nothing);
-        if (camera.wishes.continuous) return;
-        if (held == Stream::search || camera.core.IsOneShotFocusInProcess())
-            camera.core.SingleAF(camera.stream.bInFlash);
-        else if (held == Stream::tracking)
-            camera.core.PeakTrackingAFStart(AF_TRACKING_TYPE_CONTRAST);
-    });
-}
+void CmdUpdateResume(State& it) { it.all.updateSuspended = false; }
 void CmdPeakTrackingEnable(State&, bool) {}
 void CmdFocusAndSuspendForBracketParams(State& it, u32 us) { it.all.bracket.focusWaitUs = us; }
 void CmdFocusSlavePosGet(State& it, u32& position) { position = it.slave.sync.position[0]; }

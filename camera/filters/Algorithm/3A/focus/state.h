@@ -46,8 +46,6 @@ struct Stream {
     u32 direction = 0, speed = 3; ///< of peak tracking
 
     bool oneShotFromContinuous = false, manualRunning = false;
-    /// What has taken steps under the host's hold, so that the lens never made them.
-    enum { nothing, search, tracking } held = nothing;
     bool suspended = false; ///< for a bracket
     u32 bracketsTaken = 0;  ///< as its last frame told
     bool bInFlash = false, flashFocusDone = false;

@@ -1504,26 +1504,6 @@ TEST_F(FocusFilter, ACameraThatHasTakenTheLeadAloneObeysTheFirstTapForBoth) {
     });
 }
 
-TEST_F(FocusFilter, ATapThatMeetsAHeldLensIsSearchedForBehindThat) {
-    run([] {
-        for (const unsigned before : {0, 4})
-            for (const unsigned held : {5, 30}) { // then the search has ended
-                const auto station = std::make_unique<AFStation>();
-                AFStation& it = *station;
-                it.wide.scene.Place({32});
-                it.filter->ManualPositionSet(0, 5, 200, true);
-                it.finish();
-                if (before == 0) it.filter->UpdateSuspend(0, true);
-                it.filter->OneShot(0, true);
-                it.pass(before);
-                it.filter->UpdateSuspend(0, true);
-                it.pass(held);
-                it.filter->UpdateResume(0, true);
-                EXPECT_NEAR(it.finish(), 32, 2) << before << ' ' << held;
-            }
-    });
-}
-
 TEST_F(FocusFilter, ALensPositionThatMeetsAHeldLensIsReachedBehindThat) {
     run([] {
         for (const unsigned before : {0, 1, 2}) { // then it has been sent
@@ -1556,24 +1536,6 @@ TEST_F(FocusFilter, AFlashUnderAHeldLensDoesntMoveItAfterwards) {
         it.filter->UpdateResume(0, true);
         it.pass(20);
         EXPECT_EQ(it.wide.lens(), 200);
-    });
-}
-
-TEST_F(FocusFilter, PeakTrackingThatMeetsAHeldLensBeginsAnewBehindThat) {
-    run([] {
-        for (const auto& [steps, held] : {std::pair(2u, 6u), {5, 6}, {8, 6}, {5, 60}}) {
-            const auto station = std::make_unique<AFStation>();
-            AFStation& it = *station;
-            it.wide.scene.Place({200});
-            it.filter->ManualPositionSet(0, 5, 100, true);
-            it.finish();
-            it.filter->PeakTrackingStart(0, 0, 3, true);
-            it.pass(steps);
-            it.filter->UpdateSuspend(0, true);
-            it.pass(held);
-            it.filter->UpdateResume(0, true);
-            EXPECT_NEAR(it.finish(), 200, 2) << steps << " steps, " << held;
-        }
     });
 }
 
