@@ -190,8 +190,7 @@ bool CmdFocusNow(State& asked, const sAFFocusNow& command) {
 }
 
 /// A flash needs a search unless phase detection sees enough and no search is under way, or the
-/// lens is locked. It isn't while its lock still looks for focus, or that of a partner which is
-/// photographed with it.
+/// lens is locked. It isn't while its lock still looks for focus.
 void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& params) {
     constexpr u16 enough_valid_percent = 66;
     State& paired = it.Paired();
@@ -200,11 +199,8 @@ void CmdFocusNowHintPreFlashFWGet(State& it, sAFFocusNowHintPreFlashFWParams& pa
                         it.pdaf.validPercent < enough_valid_percent ||
                         it.stream.oneShotFromContinuous ||
                         (it.all.flashPairing && paired.stream.oneShotFromContinuous);
-    const auto looks = [](const State& camera) {
-        const bool open = camera.request.current != camera.request.completed;
-        return camera.started && (camera.Searches() || (camera.wishes.continuous && open));
-    };
-    const bool seeks = looks(it) || (it.all.flashPairing && !paired.Rests() && looks(paired));
+    const bool seeks =
+        it.Searches() || (it.wishes.continuous && it.request.current != it.request.completed);
     params.hint = paired.preFlashHint = it.preFlashHint =
         unsure && (seeks || !it.wishes.focusNow.lock) && it.historyCount != 0;
 }

@@ -583,34 +583,6 @@ TEST_F(FocusFilter, AFlashPhotographIsSharpHoweverSoonItFollowsATap) {
     });
 }
 
-TEST_F(FocusFilter, AFlashOfBothCamerasSearchesWhileEitherLockStillLooksForFocus) {
-    with_station([](AFStation& it) {
-        const auto searches = [&](bool both) {
-            sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = both};
-            it.filter->FocusNowHintPreFlashFWGet(0, &asked);
-            return asked.hint != 0;
-        };
-        keep_pair_sharp(it);
-        it.filter->FocusNow(0, {.lock = 1, .id = 2});
-        it.pass(4);
-        it.both = false; // the other lens takes longer
-        ASSERT_NE(it.finish(), -1);
-        EXPECT_TRUE(searches(true) && !searches(false));
-        it.both = true;
-        it.pass(60);
-        EXPECT_FALSE(searches(true));
-
-        it.both = false;
-        it.filter->FocusNow(0, {.lock = 1, .id = 3});
-        it.pass(70);
-        EXPECT_FALSE(searches(true)) << "a camera that rests looks for nothing";
-        it.filter->ChannelStop(1);
-        it.filter->FocusNow(0, {.lock = 1, .id = 4});
-        it.pass(60);
-        EXPECT_FALSE(searches(true)) << "nor does one that has stopped";
-    });
-}
-
 TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
     with_station([](AFStation& it) {
         keep_sharp(it, 100);
