@@ -39,15 +39,14 @@ struct Extremes {
             highest = std::max(highest, curve[i]);
         }
     }
-    bool differ_by(u16 percent) const { return (highest - lowest) * 100 > highest * percent; }
 };
 
 template <typename T>
 bool has_contrast(Curve<T> curve, u16 percent) {
-    return curve.size() >= 2 && Extremes(curve).differ_by(percent);
+    if (curve.size() < 2) return false;
+    const auto [lowest, highest] = Extremes(curve);
+    return (highest - lowest) * 100 > highest * percent;
 }
-
-constexpr u16 dull_percent = 20; ///< at most, of a dull place's scores during a scan
 
 /// What a place's best curve says.
 template <typename Quality>
@@ -56,7 +55,6 @@ struct Verdict {
     u16 peak = 0;
     u8 place = 0, series = 0;
     bool varies = false; ///< by more than noise
-    bool clear = false;  ///< varies by more than a dull place
 };
 
 /// The filters from which a place may choose.
@@ -125,9 +123,7 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
         best.series = u8(series);
     }
     best.peak = PeakPredictGauss(curve_of(best.series), it.scan.positions);
-    const Extremes extremes(curve_of(best.series));
-    best.varies = extremes.differ_by(noise_percent);
-    best.clear = extremes.differ_by(dull_percent);
+    best.varies = has_contrast(curve_of(best.series), noise_percent);
     if (reject_ends && best.varies && peaks_at_far_end(it, curve_of(best.series)))
         best.peak = far_end;
 
@@ -236,26 +232,6 @@ u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdict
     return 0;
 }
 
-/// A scan ends soon behind a near subject, whose curves have hardly fallen by then: what is behind
-/// it has better ones. It gives way if more than half of the places are sharp much nearer. What is
-/// sharpest where the scan begins or can't go on may be blurred even there.
-u16 or_nearer(const Selector& it, const Places& places, std::span<const Verdict<u64>> verdicts,
-              u16 position) {
-    constexpr int much = 20;
-    const Positions positions = it.scan.positions;
-    const u16 start = positions.front();
-    const u16 end = it.adaptive ? last_code : std::ranges::max(positions);
-    PerPlace<Verdict<u64>> nearer;
-    std::size_t count = 0;
-    for (const Verdict<u64>& verdict : verdicts)
-        if (verdict.clear && verdict.peak > position + much && verdict.peak != start &&
-            verdict.peak != end)
-            nearer[count++] = verdict;
-    if (count * 2 <= verdicts.size()) return position;
-    it.selection.windowID = places.number[nearer[0].place];
-    return poll(it, places, std::span(nearer.data(), count), 50);
-}
-
 /// Windows and tiles alike. `curve_of` takes a filter and a place.
 u16 tensor_position(const Selector& it, const Places& which, std::size_t filters, auto curve_of) {
     const std::size_t places = which.count;
@@ -284,9 +260,8 @@ u16 tensor_position(const Selector& it, const Places& which, std::size_t filters
     if (it.fallback.used) return end_selection(it, poll(it, which, verdicts, params.selectPercent));
     const eAFTensorBestPosSelectMode mode = params.bestPosSelectMode;
     if (mode != AF_SELECT_PERCENTILE && mode != AF_SELECT_MEDIAN) good = 1;
-    const u16 position =
-        poll(it, which, verdicts.first(good), mode == AF_SELECT_MEDIAN ? 50 : params.selectPercent);
-    return end_selection(it, or_nearer(it, which, verdicts, position));
+    return end_selection(it, poll(it, which, verdicts.first(good),
+                                  mode == AF_SELECT_MEDIAN ? 50 : params.selectPercent));
 }
 
 u16 single_window_position(const Selector& it, MatrixFocusDebug::Kind kind, Choice choice) {

@@ -288,37 +288,6 @@ TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
     }
 }
 
-/// The scan ends soon behind it, so that the background has the better curves. But what is too near
-/// for the lens would leave nothing sharp.
-TEST(AdaptiveSearch, WhatFillsMostOfThePictureDecidesBeforeABackground) {
-    u8 list[26];
-    for (std::size_t i = 0; i < std::size(list); ++i)
-        list[i] = u8(10 * i);
-    const struct {
-        u16 lux;
-        std::size_t windows; // of fifteen
-        float near, far, sharp;
-    } cases[] = {
-        {100, 11, 100, 15, 100}, {2, 11, 100, 15, 100}, {2, 8, 60, 5, 60}, {2, 11, 300, 15, 15}};
-    for (const focus::Modes modes : {adaptive_modes, bank_modes})
-        for (const auto& it : cases) {
-            FocusRig rig(modes);
-            rig.UseEarlyOut();
-            rig.core.FocusModeSet(1);
-            rig.core.SetSearchPosition(list, std::size(list));
-            rig.core.MatrixModeConfigSet({.minDropsAfterPeak = 1});
-            rig.core.TensorModeConfigSet({.qualityPercentile = 75}, {});
-            rig.scene.thin_lens = true;
-            rig.scene.meta.ae.luxLevel = it.lux;
-            rig.scene.UseWindows(15);
-            rig.scene.Place({it.far});
-            std::fill_n(rig.scene.window.begin(), it.windows, Subject{it.near});
-            EXPECT_NEAR(rig.Search(), it.sharp, 8)
-                << modes.adaptiveSearch << ' ' << it.lux << " lux, " << it.windows;
-            EXPECT_EQ(rig.core.MatrixModeWindowIDGet() < int(it.windows), it.sharp == it.near);
-        }
-}
-
 TEST(AdaptiveSearch, ABlankWallHasNoSayBesideTheSubject) {
     for (const bool tracks : {false, true})
         for (const bool films : {false, true})
