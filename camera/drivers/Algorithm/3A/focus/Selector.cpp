@@ -286,29 +286,23 @@ struct EarlyOut {
     u64 target; ///< a hundred times the weight that must have passed
 };
 
-/// How many scores behind the peak are clearly below it.
-template <typename T>
-std::size_t drops_after_peak(const Selector& it, Curve<T> curve) {
-    T highest = 0;
-    std::size_t drops = 0;
-#pragma GCC unroll 8
-    for (std::size_t i = 0, size = curve.size(); i < size; ++i) {
-        const T score = curve[i];
-        if (score >= highest) {
-            highest = score;
-            drops = 0;
-        } else if (highest * it.params.dropRatio64 > score * 64) {
-            ++drops;
-        }
-    }
-    return drops;
-}
-
 EarlyOut early_out(const Selector& it, const Places& places, auto curve_of) {
     u64 total = 0, passed = 0;
     std::size_t drops = 0;
     for (std::size_t place = 0; place < places.count; ++place) {
-        drops = drops_after_peak(it, curve_of(place));
+        const auto curve = curve_of(place);
+        decltype(curve[0]) highest = 0;
+        drops = 0;
+#pragma GCC unroll 8
+        for (std::size_t i = 0, size = curve.size(); i < size; ++i) {
+            const auto score = curve[i];
+            if (score >= highest) {
+                highest = score;
+                drops = 0;
+            } else if (highest * it.params.dropRatio64 > score * 64) {
+                ++drops;
+            }
+        }
         const u8 weight = it.weights[places.number[place]];
         total += weight;
         if (drops >= it.params.minDropsAfterPeak) passed += weight;
@@ -488,12 +482,6 @@ bool Selector::tensorBlurMSharpnessEarlyOut(std::size_t object) const {
         debug.blurEarlyOutTarget = double(result.target);
     }
     return debug.blurEarlyOut[sharpness_L1] || debug.blurEarlyOut[sharpness_L2];
-}
-
-bool Selector::IsPastPeak() const {
-    return std::ranges::any_of(band_pass, [&](eAFFilter it) {
-        return drops_after_peak(*this, scan.filter(it)) >= params.minDropsAfterPeak;
-    });
 }
 
 bool Selector::SeesChange(u16 percent) const {

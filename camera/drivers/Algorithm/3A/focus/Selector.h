@@ -106,9 +106,8 @@ struct Selector {
     bool matrixFocusEarlyOut() const;
     bool tensorFocusEarlyOut() const;
     bool tensorBlurMSharpnessEarlyOut(std::size_t object) const;
-    /// Whether what is measured, the whole frame or a face, has passed its peak.
-    bool IsPastPeak() const;
-    /// Whether it has changed by more than this. What it shows may still be far away.
+    /// Whether what is measured, the whole frame or a face, has changed by more than this. What it
+    /// shows may still be far away.
     bool SeesChange(u16 percent = noise_percent) const;
 
     /// Where the master camera's focus lies, if that is told, and else the parameters' default.

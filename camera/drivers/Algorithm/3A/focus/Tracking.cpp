@@ -9,7 +9,7 @@ constexpr u32 step_override_bits = 0xf00;
 constexpr s16 override_probe_step = 4, least_climb_step = 6;
 
 // Percent by which a score must change to count.
-constexpr u64 probe_change = 5, steep_change = 7, blank_change = 3;
+constexpr u64 probe_change = 5, steep_change = 7;
 constexpr double past_peak_drop = 3, blur_change = 4;
 
 constexpr u8 most_flat_rounds = 9, most_reversals = 2;
@@ -37,7 +37,6 @@ void Tracking::Start(eAFPeakTrackingType type) {
     run_.steps.Forget();
     run_.state.peakTracking = AF_TRACKING_START;
     type_ = type;
-    face_.blank = false;
     roundIsNew_ = skipFinalRecord_ = false;
 }
 
@@ -59,17 +58,7 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
     const bool breaksOff = before.modes.newStats != modes_.newStats ||
                            before.useExcludedWindow != options_.useExcludedWindow ||
                            (!before.modes.blurMMode && modes_.blurMMode);
-    // A face decides alone, as it does in a search. But a detector may lose a blurred one each time
-    // that the lens passes, so it may come only once.
-    const bool hasFace = core_.frame.roi && !options_.useExcludedWindow;
-    const bool changes = face_.followed ? !hasFace : hasFace && !face_.changed;
-    if (begins) {
-        if (!face_.blank) face_ = {.followed = hasFace};
-    } else if ((breaksOff || changes) && state > AF_TRACKING_START &&
-               state < AF_TRACKING_SETTLING) {
-        if (changes) face_ = {.followed = hasFace, .changed = true};
-        Start(type_);
-    }
+    if (breaksOff && state > AF_TRACKING_START && state < AF_TRACKING_SETTLING) Start(type_);
     // While the lens moves, only a large face is measured: one that is missing may still be there.
     if (begins || core_.frame.roi) run_.roiSnapshot = core_.frame.roi;
     if (modes_.blurMMode) {
@@ -86,14 +75,9 @@ void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
 
 void Tracking::Measure() {
     const Frame& frame = core_.frame;
-    const Scores& scores = face_.followed               ? frame.roiAverage
-                           : options_.useExcludedWindow ? frame.excludedAverage
-                                                        : frame.weighted;
+    const Scores& scores = options_.useExcludedWindow ? frame.excludedAverage : frame.weighted;
     now_ = {modes_.newStats ? scores : Scores{.main = scores.main}};
     if (modes_.blurMMode) now_.blur = frame.detail.blur[run_.blurObjectId].average;
-    const bool begins = run_.state.peakTracking == AF_TRACKING_START;
-    least_ = begins ? now_.main : std::min(least_, now_.main);
-    most_ = begins ? now_.main : std::max(most_, now_.main);
 }
 
 void Tracking::Step(const Optics& optics) {
@@ -247,7 +231,7 @@ void Tracking::TakeProbe() {
     const bool last = probeIndex_ + 1 == probe_positions;
     bool gives_up, rises, falls;
     if (modes_.adaptiveSearch) {
-        if (last) core_.Vote(step_, modes_.blurMMode, face_.followed);
+        if (last) core_.Vote(step_, modes_.blurMMode, false);
         gives_up = last && reversals_ > most_reversals;
         // Far out of focus the filters read 0, and small steps wouldn't get out of there.
         rises = last && (run_.probe.rises() || run_.probe.seesNothing());
@@ -259,7 +243,7 @@ void Tracking::TakeProbe() {
                                  : percent_apart(now_.main, highest_.main) >= probe_change;
     }
 
-    if (gives_up) return GiveUp();
+    if (gives_up) return HeadFor(run_.lastFramePos, AF_TRACKING_GIVEN_UP);
     if (rises) return LeaveProbe(AF_TRACKING_CLIMB_FROM_PROBE);
     if (falls) {
         const bool fromEnd =
@@ -275,23 +259,10 @@ void Tracking::TakeProbe() {
     run_.probe.lensTarget = run_.probe.positions[++probeIndex_];
 }
 
-/// One that has shown only noise all along the way: the run begins anew by the whole picture.
-bool Tracking::LeaveBlankFace() {
-    const bool blank = percent_apart(least_, most_) < blank_change;
-    if (!face_.followed || modes_.blurMMode || options_.returnToLast || !blank) return false;
-    Start(type_);
-    face_ = {.changed = true, .blank = true};
-    run_.bestScanPos = options_.startPos;
-    return true;
-}
-
-void Tracking::GiveUp() {
-    if (!LeaveBlankFace()) HeadFor(run_.lastFramePos, AF_TRACKING_GIVEN_UP);
-}
-
 /// The contrast has neither risen nor fallen.
 void Tracking::EndRound() {
-    if (reversals_ > most_reversals || flatRounds_ >= most_flat_rounds) return GiveUp();
+    if (reversals_ > most_reversals || flatRounds_ >= most_flat_rounds)
+        return HeadFor(run_.lastFramePos, AF_TRACKING_GIVEN_UP);
     ++flatRounds_;
     const bool sharper = modes_.blurMMode && !modes_.adaptiveSearch &&
                          blur_percent_apart(now_, lowest_) > blur_change;
@@ -355,11 +326,9 @@ void Tracking::Climb() {
 bool Tracking::SeemsPastPeak() {
     const Selector selector = SelectorOverHill();
     const StepRule::Trail& trail = run_.steps.trail;
-    if (modes_.blurMMode)
-        return selector.tensorBlurMSharpnessEarlyOut(run_.blurObjectId) || trail.blurPeakPassed;
-    // In a climb that begins behind the peak, no slope turns.
-    return (face_.followed ? selector.IsPastPeak() : selector.tensorFocusEarlyOut()) ||
-           (trail.peakPassed && selector.SeesChange());
+    return modes_.blurMMode
+               ? selector.tensorBlurMSharpnessEarlyOut(run_.blurObjectId) || trail.blurPeakPassed
+               : selector.tensorFocusEarlyOut() || (trail.peakPassed && selector.SeesChange());
 }
 
 /// For a score that is no new peak.
@@ -377,7 +346,7 @@ void Tracking::CheckForPeakTrackingLimits(int next) {
     if (next != limited) {
         const bool turns = numHillTrackPos_ <= 2;
         if (turns ? ++turnsAtEnds_ >= hopeless_turns : run_.bestScanPos == limited)
-            return LeaveBlankFace() ? void() : SettleOnPeak();
+            return SettleOnPeak();
         if (turns) {
             direction_ = opposite(direction_);
             run_.state.peakTracking = AF_TRACKING_CLIMB_FROM_END;
@@ -413,13 +382,12 @@ void Tracking::SettleOnPeak() {
 }
 
 u16 Tracking::PredictByContrast(const Selector& selector) const {
-    const bool byTiles = modes_.afTileMode && core_.frame.FaceHasTiles();
-    const u16 peak = byTiles ? selector.tensorFocusLensPositionAFTiles(face_grid)
-                             : selector.tensorSingleWinFocusLensPosPeakTracking();
-    const bool ofFace = face_.followed && is_found(peak) && selector.SeesChange();
-    if (ofFace || selector.IsBacked(peak)) return peak;
-    return byTiles ? selector.tensorFocusLensPositionAFTiles(0)
-                   : selector.tensorFocusLensPosition();
+    if (modes_.afTileMode && core_.frame.FaceHasTiles()) {
+        const u16 peak = selector.tensorFocusLensPositionAFTiles(face_grid);
+        return selector.IsBacked(peak) ? peak : selector.tensorFocusLensPositionAFTiles(0);
+    }
+    const u16 peak = selector.tensorSingleWinFocusLensPosPeakTracking();
+    return selector.IsBacked(peak) ? peak : selector.tensorFocusLensPosition();
 }
 
 /// A face has a single tile.

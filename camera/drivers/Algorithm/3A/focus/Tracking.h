@@ -1,8 +1,7 @@
 #pragma once
 // Peak tracking: focus without a whole scan. A run probes next to the lens for the side on which
 // the score rises, climbs that hill until it is past the peak, predicts the peak, and settles on it
-// in shrinking steps. A run that finds no hill goes back to where the last activity has ended,
-// unless it has followed a blank face: then it begins anew by the whole picture.
+// in shrinking steps. A run that finds no hill goes back to where the last activity has ended.
 
 #include "camera/drivers/Algorithm/3A/focus/Core.h"
 
@@ -47,8 +46,6 @@ class Tracking {
     void TakeProbe();
     void NoteExtremes();
     void EndRound();
-    bool LeaveBlankFace();
-    void GiveUp();
     void LeaveProbe(ePeakTrackingAFState next);
     void Reverse();
     void BeginClimb(const Optics& optics);
@@ -77,11 +74,6 @@ class Tracking {
     TrackingOptions options_; ///< of the frame
     Modes& modes_ = options_.modes;
     Measurement now_;
-    struct {
-        bool followed = false, changed = false; ///< by the run, and during it
-        bool blank = false;                     ///< so the run has begun anew without it
-    } face_;
-    u64 least_ = 0, most_ = 0; ///< scores since the run began
 
     Direction direction_ = up;
     s16 step_ = 3, climbStep_ = 6;

@@ -511,19 +511,17 @@ void show_face(FocusRig& rig, u32 frames, bool comes) {
 }
 
 TEST(AdaptiveSearch, StartsAgainWhenAFaceComesOrGoes) {
-    for (const bool tracks : {false, true})
-        for (const bool comes : {false, true})
-            for (const u32 frames : {3, 4, 5, 6}) {
-                FocusRig rig(adaptive_modes);
-                rig.UseEarlyOut();
-                rig.scene.Place({60});
-                rig.scene.window[4] = {200};
-                rig.MoveTo(100);
-                show_face(rig, frames, comes);
-                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), comes ? 200 : 60, 4)
-                    << tracks << ' ' << frames;
-                EXPECT_TRUE(tracks || rig.host.roiRestartDone);
-            }
+    for (const bool comes : {false, true})
+        for (const u32 frames : {3, 4, 5, 6}) {
+            FocusRig rig(adaptive_modes);
+            rig.UseEarlyOut();
+            rig.scene.Place({60});
+            rig.scene.window[4] = {200};
+            rig.MoveTo(100);
+            show_face(rig, frames, comes);
+            EXPECT_NEAR(rig.Search(), comes ? 200 : 60, 4) << frames;
+            EXPECT_TRUE(rig.host.roiRestartDone);
+        }
 }
 
 TEST(AdaptiveSearch, AGentleSlopeEndsNoScanInEitherDirection) {

@@ -64,12 +64,10 @@ TEST(PeakTracking, ClimbsPastThePeakAndSettles) {
 }
 
 TEST(PeakTracking, WithTheFilterBankAndAdaptiveSteps) {
-    for (const focus::Modes modes : {bank_modes, adaptive_modes})
-        for (const bool face : {false, true}) {
-            FocusRig rig(modes);
-            if (face) rig.scene.UseFaceWindow(0);
-            expect_tracking(rig, 1);
-        }
+    for (const focus::Modes modes : {bank_modes, adaptive_modes}) {
+        FocusRig rig(modes);
+        expect_tracking(rig, 1);
+    }
 }
 
 TEST(PeakTracking, FindsWhatIsTooFarOutOfFocusToBeMeasured) {
@@ -100,47 +98,6 @@ TEST(PeakTracking, WithTiles) {
             cell.depth = cell.position == 125 ? 1 : 0.1f;
     rig.MoveTo(80);
     EXPECT_EQ(rig.Track(), 125);
-}
-
-/// Its tiles have often hardly passed their peak by then.
-TEST(PeakTracking, AFacesTilesDecideThoughTheMiddleShowsAnotherDepth) {
-    for (const u16 start : {15, 30, 60, 200}) {
-        FocusRig rig({.newStats = true, .adaptiveSearch = true, .afTileMode = true});
-        rig.scene.UseFaceWindow(0);
-        rig.scene.UseGrid(0, 0, 8, 2);
-        rig.scene.UseGrid(focus::face_grid, 4, 4, 1);
-        rig.scene.Place({15});
-        rig.scene.window[0] = {150};
-        for (int row = 4; row < 8; ++row)
-            std::fill_n(&rig.scene.cell[row][4], 4, Subject{150});
-        rig.MoveTo(start);
-        EXPECT_NEAR(rig.Track(), 150, 3) << start;
-    }
-}
-
-/// Such as a burnt-out one, or a pattern that was taken for one. All its scores are noise.
-TEST(PeakTracking, ABlankFaceGivesWayToThePicture) {
-    const struct {
-        u16 start;
-        int subject;
-    } cases[] = {{0, 100}, {10, 200}, {30, 150}, {80, 20}, {100, 30}, {160, 230}, {200, 100}};
-    for (const focus::Modes modes : {focus::Modes{}, bank_modes, adaptive_modes})
-        for (const auto& it : cases)
-            for (int earlier = 0; earlier < 4; ++earlier) { // frames, for other noise
-                FocusRig rig(modes);
-                rig.core.TensorModeConfigSet(
-                    {.roiQualityFloor = 4250, .tensorProfile = true, .qualityPercentile = 75}, {});
-                rig.scene.UseWindows(9);
-                rig.scene.Place({float(it.subject)});
-                rig.scene.window[4].depth = 0;
-                rig.scene.UseFaceWindow(4);
-                rig.scene.noise = 0.01;
-                rig.MoveTo(it.start);
-                for (int frame = 0; frame < earlier; ++frame)
-                    rig.Step();
-                EXPECT_NEAR(rig.Track(), it.subject, 8)
-                    << modes.newStats << modes.adaptiveSearch << " from " << it.start;
-            }
 }
 
 TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {

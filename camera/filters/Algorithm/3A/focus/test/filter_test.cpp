@@ -2372,7 +2372,9 @@ int miss(AFStation& it, const View& view, const Way& way, u16 start) {
     }
     const auto codes_to = [&](float place) { return int(std::abs(float(camera.lens()) - place)); };
     const int found = codes_to(view.subject.position);
-    return view.special == View::either ? std::min(found, codes_to(view.behind.position)) : found;
+    // Peak tracking goes by the whole picture, whoever is in it.
+    const bool either = view.special == View::either || (view.special == View::face && way.films);
+    return either ? std::min(found, codes_to(view.behind.position)) : found;
 }
 
 TEST_F(FocusFilter, WhateverComesIntoViewIsSharpByEachWayToFocus) {
