@@ -180,15 +180,12 @@ bool Search::IsLast() const {
            count == AF_MAX_NUM_SEARCH_POSITIONS;
 }
 
-/// The step rule's flags are still those of the position before. Far from a subject the curve is
-/// flat, and noise alone turns its slope.
-bool Search::SeemsPastPeak(bool earlyOut) {
+/// The step rule's flags are still those of the position before.
+bool Search::SeemsPastPeak(bool earlyOut) const {
     constexpr int fewest_positions = 6; // for curves whose steps or measures are less even
     const bool even = !modes_.adaptiveSearch && !modes_.blurMMode;
-    const u16 noise = core_.FollowedWindow() ? face_noise_percent : noise_percent;
     const bool passed =
-        earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode && run_.steps.trail.peakPassed &&
-                     SelectorSoFar().SeesChange(noise));
+        earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode && run_.steps.trail.peakPassed);
     return passed && !modes_.plintorMode && (even || progress_.index + 1 >= fewest_positions);
 }
 

@@ -81,7 +81,7 @@ class Search {
     Measurement UpdateOneShotScanData(int index, bool contrast);
     Measurement StoredAt(int index) const;
     bool IsLast() const;
-    bool SeemsPastPeak(bool earlyOut);
+    bool SeemsPastPeak(bool earlyOut) const;
     void AdaptStep(const Optics& optics, const Measurement& measured);
     void Advance();
 

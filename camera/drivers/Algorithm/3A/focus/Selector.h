@@ -75,8 +75,7 @@ struct Fallback {
     bool used = false; ///< no qualified window backs the last result
 };
 
-constexpr u16 noise_percent = 3;       ///< at most, of a blank place's scores during a scan
-constexpr u16 face_noise_percent = 10; ///< in poor light, of a single window's
+constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
 
 /// A view of what the selectors need, made for one call. Positions of 0 mean: no peak.
 struct Selector {
@@ -108,7 +107,7 @@ struct Selector {
     bool tensorBlurMSharpnessEarlyOut(std::size_t object) const;
     /// Whether what is measured, the whole frame or a face, has changed by more than this. What it
     /// shows may still be far away.
-    bool SeesChange(u16 percent = noise_percent) const;
+    bool SeesChange(u16 percent) const;
 
     /// Where the master camera's focus lies, if that is told, and else the parameters' default.
     u16 DefaultPosition() const;

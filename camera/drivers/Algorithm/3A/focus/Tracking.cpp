@@ -328,7 +328,7 @@ bool Tracking::SeemsPastPeak() {
     const StepRule::Trail& trail = run_.steps.trail;
     return modes_.blurMMode
                ? selector.tensorBlurMSharpnessEarlyOut(run_.blurObjectId) || trail.blurPeakPassed
-               : selector.tensorFocusEarlyOut() || (trail.peakPassed && selector.SeesChange());
+               : selector.tensorFocusEarlyOut() || trail.peakPassed;
 }
 
 /// For a score that is no new peak.

@@ -102,7 +102,8 @@ u16 Search::MatrixPosition(const Selector& selector) {
 /// The face's tiles or the one window that is followed; failing that, all of the frame. A scan ends
 /// soon behind a face's peak, so that its curve hardly falls as far there as a good quality asks.
 u16 Search::FacePosition(const Selector& selector) {
-    const bool clear = core_.FollowedWindow() && selector.SeesChange(face_noise_percent);
+    constexpr u16 clear_change = 10; ///< percent; in poor light, a blank face changes by less
+    const bool clear = core_.FollowedWindow() && selector.SeesChange(clear_change);
     if (modes_.afTileMode && core_.frame.FaceHasTiles()) {
         const u16 position = selector.tensorFocusLensPositionAFTiles(face_grid);
         const bool decides = clear || run_.params.bestPosSelectMode == AF_SELECT_MEDIAN;
