@@ -64,12 +64,9 @@ void Core::Vote(s16 step, bool blur, bool followedAlone) {
     probe.votes = {};
     for (std::size_t series = 0; series < probe.votes.size(); ++series) {
         for (std::size_t place = 0; place < places; ++place) {
-            const auto tile = [&](std::size_t position, std::size_t measure) {
-                return history.probe.detail[position].blur[run.blurObjectId].tiles[measure][place];
-            };
             const auto score = [&](std::size_t position) {
                 const Detail& row = history.probe.detail[position];
-                return blur ? tile(position, series)
+                return blur ? row.blur[run.blurObjectId].tiles[series][place]
                             : double(row.windows[band_pass[series]][place]);
             };
             probe.slopes[series][place] =
@@ -80,9 +77,7 @@ void Core::Vote(s16 step, bool blur, bool followedAlone) {
             // A blank wall changes by chance, and has next to no say. What is sharp already changes
             // little, too, but must not give way to a single window behind it.
             const double change = std::abs(last - first) / std::max({first, last, 1.0});
-            const double say =
-                blur ? shows_edge(std::max(tile(0, sharpness_L2), tile(2, sharpness_L2)))
-                     : std::min(change / clear_change, 1.0);
+            const double say = blur ? 1 : std::min(change / clear_change, 1.0);
             Probe::Votes& votes = probe.votes[series];
             (first == 0 && last == 0 ? votes.abstained
              : last < first          ? votes.against

@@ -111,15 +111,9 @@ void Frame::TakeBlur(const sBlurMOutput& output) {
                    level.y1[BLURM_TTF]};
 }
 
-bool Frame::ShowsEdge(eBlurMObject object) const {
-    const auto& tiles = detail.blur[object].tiles[sharpness_L2];
-    return blurObjects[object].enabled &&
-           std::any_of(tiles.begin(), tiles.begin() + blurObjects[object].tiles, shows_edge);
-}
-
 u16 Frame::BlurObjectToFollow() const {
-    if (blurHasFace_ && ShowsEdge(BLURM_FD)) return BLURM_FD;
-    return blurHasTap_ && ShowsEdge(BLURM_TTF) ? BLURM_TTF : BLURM_DEFAULT;
+    if (blurHasFace_ && blurObjects[BLURM_FD].enabled) return BLURM_FD;
+    return blurHasTap_ && blurObjects[BLURM_TTF].enabled ? BLURM_TTF : BLURM_DEFAULT;
 }
 
 /// Only for a window that has a size: then the record has the windows' area.

@@ -40,10 +40,6 @@ struct TapRegion {
     }
 };
 
-/// Whether a tile of this sharpness_L2 shows any edge, however blurred. Noise alone reaches 1.2:
-/// the edges that the measurement counts include it where its threshold is below 1.
-constexpr bool shows_edge(double sharpness) { return sharpness > 1.5; }
-
 /// All that the filter bank and the blur measurement find at one lens position. Windows count by
 /// their rank among those in use.
 struct Detail {
@@ -103,9 +99,7 @@ class Frame {
 
     /// Whether a face's grid exists, and its window is large enough for tiles to say more than it.
     bool FaceHasTiles() const { return faceHasTiles_; }
-    bool ShowsEdge(eBlurMObject object) const;
-    /// A face before a tap before the middle of the frame. Where the first two show no edge, such
-    /// as a white wall, only noise could be followed.
+    /// A face before a tap before the middle of the frame.
     u16 BlurObjectToFollow() const;
 
     // --- the layout; the records themselves are only valid during the frame ---

@@ -60,7 +60,6 @@ struct Verdict {
 /// The filters from which a place may choose.
 struct Choice {
     std::size_t first, last;
-    std::size_t reserve = AF_FILTERS; ///< counts only if none before it has a peak
 
     static Choice of_video(bool adaptive) {
         return {adaptive ? bayerY_3x3_f0 : bayerY_15x3_bpf_f0, bayerY_15x3_bpf_f1};
@@ -114,7 +113,7 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
         const T quality = qualities[series][place] =
             series < series_count ? quality_of(it, curve_of(series), reject_ends) : 0;
         if (series < choice.first || series > choice.last || !(quality > 0)) continue;
-        if (best_fits && (series == choice.reserve || !(quality > best.quality))) continue;
+        if (best_fits && !(quality > best.quality)) continue;
         // A filter that reads 0 beside its peak has the best quality, but no Gaussian fits it.
         const bool fits = reject_ends || PeakPredictGauss(curve_of(series), it.scan.positions) != 0;
         if (std::pair(fits, quality) <= std::pair(best_fits, best.quality)) continue;
@@ -376,7 +375,7 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
     begin_selection(*this, tiles);
     if (tiles == 0) return default_position(*this);
 
-    // A face under a flash has few tiles: all the curves that count there must agree.
+    // A face under a flash has few tiles: all their curves must agree.
     const bool checks_spread =
         !params.tensorProfile && flash && object == BLURM_FD && !params.blurSpreadCheckOff;
     Peaks<double, series_count * max_places> every_peak;
@@ -392,23 +391,21 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
         const Curve<double> curves[series_count] = {scan.blur(object, sharpness_L1, tile),
                                                     scan.blur(object, sharpness_L2, tile),
                                                     {crispness, extent.size()}};
-        // Flipped, the last curve always falls to 0, though it may be noise: a face has few edges.
-        constexpr Choice choice = {0, series_count - 1, series_count - 1};
-        all[tile] = judge(*this, tile, series_count, choice, true, selection.debug.blurQuality,
-                          [&](std::size_t series) { return curves[series]; });
-        // A blank tile's curves are noise, which varies as well.
-        all[tile].varies = shows_edge(Extremes(curves[sharpness_L2]).highest);
+        all[tile] =
+            judge(*this, tile, series_count, {0, series_count - 1}, true,
+                  selection.debug.blurQuality, [&](std::size_t series) { return curves[series]; });
         if (!checks_spread) continue;
-        for (std::size_t series = 0; series < series_count; ++series)
-            if (series != choice.reserve || series == all[tile].series)
-                every_peak.add(PeakPredictGauss(curves[series], scan.positions));
+        for (const Curve<double>& curve : curves)
+            every_peak.add(PeakPredictGauss(curve, scan.positions));
     }
     const std::span verdicts(all.data(), tiles);
     const Places places = Places::tiles(tiles);
     rank(*this, places, verdicts);
     fallback.used = true;
     const u16 position = poll(*this, places, verdicts, params.selectPercent);
-    return end_selection(*this, every_peak.spread() <= widest_spread ? position : 0);
+    if (!checks_spread) return end_selection(*this, position);
+    const bool agree = every_peak.spread() <= widest_spread;
+    return end_selection(*this, agree ? every_peak.percentile(params.selectPercent) : 0);
 }
 
 u16 Selector::tensorSingleWinFocusLensPos() const {

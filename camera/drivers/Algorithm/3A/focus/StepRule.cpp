@@ -73,8 +73,8 @@ StepRule::Shape StepRule::Fit(const std::array<std::array<T, 3>, count>& samples
         trail.bend[series] = Bend::through(double(y0), double(y1), double(y2),
                                            std::abs(trail.stepDist0), std::abs(trail.stepDist1));
         const double now = trail.bend[series].slope;
-        // A face has so few edges that their shares of sharp and blurred ones turn at random.
-        shape.turned |= series != EC && before > 0 && now < 0;
+        // The extent less the confidence is least where the scene is sharp.
+        shape.turned |= series == EC ? before < 0 && now > 0 : before > 0 && now < 0;
     }
     const Bend a = trail.bend[A], b = trail.bend[B];
     shape.bends = !(a.curvature >= 0 && b.curvature >= 0 && b.slope <= a.slope);

@@ -393,7 +393,7 @@ u16 Tracking::PredictByContrast(const Selector& selector) const {
 /// A face has a single tile.
 u16 Tracking::PredictByBlur(const Selector& selector) const {
     const u16 peak = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
-    if (run_.blurObjectId != BLURM_FD || !core_.frame.ShowsEdge(BLURM_DEFAULT)) return peak;
+    if (run_.blurObjectId != BLURM_FD) return peak;
     return steadied(peak, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 

@@ -123,8 +123,7 @@ u16 Search::BlurPosition(const Selector& selector) {
     params.selectPercent = 50;
     params.bestPosSelectMode = AF_SELECT_PERCENTILE;
     const u16 followed = selector.tensorFocusLensPositionBlurM(run_.blurObjectId);
-    if (run_.blurObjectId == BLURM_DEFAULT || !core_.frame.ShowsEdge(BLURM_DEFAULT))
-        return followed;
+    if (run_.blurObjectId == BLURM_DEFAULT) return followed;
     return steadied(followed, selector.tensorFocusLensPositionBlurM(BLURM_DEFAULT));
 }
 

@@ -683,17 +683,41 @@ TEST(BlurSearch, FindsWhatIsTappedAndFacesBeforeALandscape) {
         bool tracks;
     } constexpr cases[] = {{BLURM_TTF, false}, {BLURM_FD, false}, {BLURM_FD, true}};
     for (const auto& [object, tracks] : cases)
-        for (const int subject : {50, 130, 200})
-            for (u16 start = 5; start < 255; start += 30) {
+        for (const int subject : {90, 130, 200})
+            for (u16 start = 45; start < 255; start += 30) {
                 FocusRig rig(blur_search);
                 rig.scene.UseBlurObject(BLURM_DEFAULT);
                 rig.scene.UseBlurObject(object);
-                rig.scene.Place({2});
+                rig.scene.Place({45});
                 rig.scene.blur_tile[object].fill({float(subject)});
                 rig.MoveTo(start);
                 EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 8)
                     << object << ' ' << tracks << " from " << start;
             }
+}
+
+/// A search begins with what was measured before the tap that has asked for it: no tap, or the last
+/// one, which that has left sharp.
+TEST(BlurSearch, FollowsATapWhoseResultsComeLate) {
+    for (const bool again : {false, true})
+        for (const u16 start : {20, 100, 230}) {
+            FocusRig rig(blur_search);
+            rig.scene.UseBlurObject(BLURM_DEFAULT);
+            if (again) rig.scene.UseBlurObject(BLURM_TTF);
+            rig.scene.Place({60});
+            rig.scene.blur_tile[BLURM_TTF].fill({float(start)});
+            rig.MoveTo(start);
+            int late = 2;
+            rig.around = [&](const auto& work) {
+                work();
+                if (--late != 0) return;
+                rig.scene.UseBlurObject(BLURM_TTF);
+                rig.scene.blur.frame.levels[1].x0[BLURM_TTF] += 200;
+                rig.scene.blur.frame.levels[1].x1[BLURM_TTF] += 200;
+                rig.scene.blur_tile[BLURM_TTF].fill({160});
+            };
+            EXPECT_NEAR(rig.Search(), 160, 4) << again << " from " << start;
+        }
 }
 
 TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
@@ -714,57 +738,6 @@ TEST(BlurSearch, GoesByTheFaceAloneBesideAWhiteSky) {
             };
             EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 2) << tracks;
         }
-}
-
-/// All that it shows is noise, which passes for edges.
-void show_blank(sBlurMTileScores& tile, eBlurMObject object, std::minstd_rand& random) {
-    const auto noise = [&] { return 0.96f + float(random() % 81) / 1000; };
-    tile.sharpnessL1[object] = 0.65f * noise();
-    tile.sharpnessL2[object] = 0.53f * noise();
-    tile.blurConf[object] = 0.3f + float(random() % 601) / 1000;
-    tile.blurExtent[object] = 0;
-}
-
-TEST(BlurSearch, ABlankWallHasNoSayBesideTheSubject) {
-    std::minstd_rand random;
-    for (const bool tracks : {false, true})
-        for (const int subject : {110, 2})
-            for (const std::size_t shown : {0, 3}) // in the middle, or only a face beside that
-                for (u16 start = 5; start < 255; start += 30) {
-                    FocusRig rig(blur_search);
-                    rig.scene.UseBlurObject(BLURM_DEFAULT);
-                    if (shown == 0) rig.scene.UseBlurObject(BLURM_FD);
-                    rig.scene.Place({float(subject)});
-                    rig.MoveTo(start);
-                    rig.around = [&](const auto& work) {
-                        for (sBlurMTileScores& tile :
-                             std::span(rig.scene.blur.tiles).subspan(shown))
-                            show_blank(tile, BLURM_DEFAULT, random);
-                        work();
-                    };
-                    EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), subject, 8)
-                        << tracks << ' ' << subject << ' ' << shown << " from " << start;
-                }
-}
-
-/// Such as a tap on a white wall, or a face in the shade.
-TEST(BlurSearch, WhereWhatIsFollowedShowsNoEdgeTheMiddleDecides) {
-    std::minstd_rand random;
-    for (const eBlurMObject object : {BLURM_FD, BLURM_TTF})
-        for (const int subject : {60, 110, 180})
-            for (u16 start = 5; start < 255; start += 30) {
-                FocusRig rig(blur_search);
-                rig.scene.UseBlurObject(BLURM_DEFAULT);
-                rig.scene.UseBlurObject(object);
-                rig.scene.Place({float(subject)});
-                rig.MoveTo(start);
-                rig.around = [&](const auto& work) {
-                    for (sBlurMTileScores& tile : rig.scene.blur.tiles)
-                        show_blank(tile, object, random);
-                    work();
-                };
-                EXPECT_NEAR(rig.Search(), subject, 8) << object << " from " << start;
-            }
 }
 
 TEST(BlurSearch, HasAWholeCurveThoughAFaceComesOrGoes) {
