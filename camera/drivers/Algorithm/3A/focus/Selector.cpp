@@ -29,22 +29,14 @@ struct Places {
 };
 
 template <typename T>
-struct Extremes {
-    T lowest, highest;
-
-    explicit Extremes(Curve<T> curve) : lowest(curve[0]), highest(lowest) {
-#pragma GCC unroll 8
-        for (std::size_t i = 1, size = curve.size(); i < size; ++i) {
-            lowest = std::min(lowest, curve[i]);
-            highest = std::max(highest, curve[i]);
-        }
-    }
-};
-
-template <typename T>
 bool has_contrast(Curve<T> curve, u16 percent) {
     if (curve.size() < 2) return false;
-    const auto [lowest, highest] = Extremes(curve);
+    T lowest = curve[0], highest = lowest;
+#pragma GCC unroll 8
+    for (std::size_t i = 1, size = curve.size(); i < size; ++i) {
+        lowest = std::min(lowest, curve[i]);
+        highest = std::max(highest, curve[i]);
+    }
     return (highest - lowest) * 100 > highest * percent;
 }
 
@@ -69,32 +61,8 @@ struct Choice {
     }
 };
 
-/// Stands for a peak at 0, which would say that there is none.
-constexpr u16 far_end = 2;
-
-/// Whether a place is sharpest at the far end of the lens's range. Where that is infinity, a
-/// landscape is, and no scan gets past its peak. But after a probe has shown that focus improves
-/// from there on, such a place is only what gets blurred.
 template <typename T>
-bool peaks_at_far_end(const Selector& it, Curve<T> curve) {
-    const Positions positions = it.scan.positions;
-    const bool begins = positions.front() == 0;
-    if (begins ? it.improves : positions.back() != 0) return false;
-    const std::size_t end = begins ? 0 : curve.size() - 1;
-    // What is as sharp next to it has its peak between both. The end itself may be there twice.
-    for (std::size_t i = 0; i < curve.size(); ++i)
-        if (positions[i] != 0 && curve[i] >= curve[end]) return false;
-    return true;
-}
-
-template <typename T>
-T quality_of(const Selector& it, Curve<T> curve, bool reject_ends) {
-    if (reject_ends && peaks_at_far_end(it, curve)) {
-        const auto [lowest, highest] = Extremes(curve);
-        const double fall = quotient(double(highest - lowest) * 100, double(highest));
-        return T(fall * fall); // as if it fell as much beyond the end
-    }
-    const Positions positions = it.scan.positions;
+T quality_of(Curve<T> curve, Positions positions, bool reject_ends) {
     const T quality = focusCurveQualityCheck(focusCurveSmooth(curve));
     if (!(quality > 0)) return 0;
     if (!reject_ends) return quality;
@@ -111,7 +79,8 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
     bool best_fits = false;
     for (std::size_t series = 0; series < rows; ++series) {
         const T quality = qualities[series][place] =
-            series < series_count ? quality_of(it, curve_of(series), reject_ends) : 0;
+            series < series_count ? quality_of(curve_of(series), it.scan.positions, reject_ends)
+                                  : 0;
         if (series < choice.first || series > choice.last || !(quality > 0)) continue;
         if (best_fits && !(quality > best.quality)) continue;
         // A filter that reads 0 beside its peak has the best quality, but no Gaussian fits it.
@@ -123,8 +92,6 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
     }
     best.peak = PeakPredictGauss(curve_of(best.series), it.scan.positions);
     best.varies = has_contrast(curve_of(best.series), noise_percent);
-    if (reject_ends && best.varies && peaks_at_far_end(it, curve_of(best.series)))
-        best.peak = far_end;
 
     MatrixFocusDebug& debug = it.selection.debug;
     const u64 contrast = it.params.minContrastPercent;

@@ -339,20 +339,14 @@ bool Tracking::HasPassedPeak(bool seemsPast) const {
     return double(run_.peak.main - now_.main) * 100 > double(run_.peak.main) * past_peak_drop;
 }
 
-/// At an end of the range a hill of two points starts again from there. A longer one must do, with
-/// the end itself: a landscape may be sharpest there.
+/// At an end of the range a hill of two points starts again from there; a longer one must do.
 void Tracking::CheckForPeakTrackingLimits(int next) {
-    const u16 limited = limited_position(next);
-    if (next != limited) {
-        const bool turns = numHillTrackPos_ <= 2;
-        if (turns ? ++turnsAtEnds_ >= hopeless_turns : run_.bestScanPos == limited)
-            return SettleOnPeak();
-        if (turns) {
-            direction_ = opposite(direction_);
-            run_.state.peakTracking = AF_TRACKING_CLIMB_FROM_END;
-        }
+    if (next < 0 || next > last_code) {
+        if (numHillTrackPos_ > 2 || ++turnsAtEnds_ >= hopeless_turns) return SettleOnPeak();
+        direction_ = opposite(direction_);
+        run_.state.peakTracking = AF_TRACKING_CLIMB_FROM_END;
     }
-    run_.bestScanPos = limited;
+    run_.bestScanPos = limited_position(next);
 }
 
 // --- the end ---

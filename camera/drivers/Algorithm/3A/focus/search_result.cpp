@@ -128,8 +128,8 @@ u16 Search::BlurPosition(const Selector& selector) {
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No
-/// selector finds these, but the highest score tells. An adaptive scan ends at the lens's own end:
-/// it knows the narrow ones, and far subjects, which can be sharpest at 0.
+/// selector finds these, but the highest score tells. An adaptive scan ends at the lens's own end,
+/// and only knows the narrow ones.
 u16 Search::OrDefault(const Selector& selector, u16 position) {
     if (is_found(position)) return position;
     const Curve scores = selector.scan.main();
@@ -138,11 +138,10 @@ u16 Search::OrDefault(const Selector& selector, u16 position) {
         if (scores[i] < scores[lowest]) lowest = i;
         if (scores[i] > scores[highest]) highest = i;
     }
-    const u16 sharpest = selector.scan.positions[highest];
     const bool amid = highest != 0 && highest + 1 != scores.size();
-    const bool tells = !modes_.adaptiveSearch ||
-                       (!modes_.blurMMode && (sharpest == 0 || (amid && scores[lowest] == 0)));
-    if (tells && scores[lowest] != scores[highest]) return sharpest;
+    const bool tells = modes_.adaptiveSearch ? !modes_.blurMMode && amid && scores[lowest] == 0
+                                             : scores[lowest] != scores[highest];
+    if (tells) return selector.scan.positions[highest];
     return selector.DefaultPosition();
 }
 

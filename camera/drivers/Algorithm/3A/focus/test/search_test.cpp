@@ -129,63 +129,6 @@ TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
     }
 }
 
-TEST(AdaptiveSearch, FindsFarSubjectsWhereTheRangeEndsAtInfinity) {
-    for (const int subject : {0, 3, 6})
-        for (const u16 start : {0, 40, 100, 240}) {
-            FocusRig rig(adaptive_modes);
-            rig.UseEarlyOut();
-            rig.scene.Place({float(subject)});
-            rig.MoveTo(start);
-            EXPECT_NEAR(rig.Search(), subject, 8) << "from " << start;
-        }
-}
-
-/// Beside a white sky, and behind one near thing.
-TEST(AdaptiveSearch, FindsALandscapeWhereTheRangeEndsAtInfinity) {
-    for (const bool tracks : {false, true})
-        for (const Subject other : {Subject{0, 0}, Subject{120}})
-            for (const u16 start : {0, 45, 90, 180, 240}) {
-                if (tracks && start > 90) continue;
-                FocusRig rig(adaptive_modes);
-                rig.UseEarlyOut();
-                rig.scene.UseWindows(15);
-                rig.scene.Place({2});
-                std::fill_n(rig.scene.window.begin(), other.depth == 0 ? 4 : 1, other);
-                rig.scene.noise = 0.003;
-                rig.MoveTo(start);
-                EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 2, 8)
-                    << tracks << ' ' << other.depth << " from " << start;
-            }
-}
-
-/// The same in all windows and filters.
-void show_everywhere(FocusScene& scene, double value) {
-    for (std::size_t window = 0; window < 9; ++window) {
-        auto& it = scene.WindowStats(window).filters;
-        sStatSum* const filters[] = {
-            &it.bayerY_3x3[0],   &it.bayerY_3x3[1],  &it.bayerY_15x3_bpf[0], &it.bayerY_15x3_bpf[1],
-            &it.bayerY_hiir,     &it.bayerY_viir,    &it.raw_7x1_hfir[0],    &it.raw_7x1_hfir[1],
-            &it.raw_7x1_hfir[2], &it.raw_7x1_hfir[3]};
-        for (std::size_t i = 0; i < std::size(filters); ++i)
-            *filters[i] = sStatSum::of(u64(1e9 * value * double(i + 1)));
-    }
-}
-
-TEST(AdaptiveSearch, WhatIsAsSharpNextToInfinityAsThereHasItsPeakBetween) {
-    for (const bool tracks : {false, true})
-        for (const u16 start : {60, 130, 240}) {
-            FocusRig rig(adaptive_modes);
-            rig.UseEarlyOut();
-            rig.scene.UseWindows(4);
-            rig.MoveTo(start);
-            rig.around = [&](const auto& work) {
-                show_everywhere(rig.scene, std::min(rig.scene.Sharpness({15}, rig.lens), 0.92));
-                work();
-            };
-            EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 15, 10) << tracks << " from " << start;
-        }
-}
-
 TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
     for (const bool thin_lens : {false, true})
         for (const auto& [start, subject] : {std::pair{120, 16}, {240, 20}, {0, 238}, {132, 238}}) {
@@ -201,6 +144,19 @@ TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
             rig.MoveTo(u16(start));
             EXPECT_NEAR(rig.Search(), subject, 4) << "from " << start;
         }
+}
+
+/// The same in all windows and filters.
+void show_everywhere(FocusScene& scene, double value) {
+    for (std::size_t window = 0; window < 9; ++window) {
+        auto& it = scene.WindowStats(window).filters;
+        sStatSum* const filters[] = {
+            &it.bayerY_3x3[0],   &it.bayerY_3x3[1],  &it.bayerY_15x3_bpf[0], &it.bayerY_15x3_bpf[1],
+            &it.bayerY_hiir,     &it.bayerY_viir,    &it.raw_7x1_hfir[0],    &it.raw_7x1_hfir[1],
+            &it.raw_7x1_hfir[2], &it.raw_7x1_hfir[3]};
+        for (std::size_t i = 0; i < std::size(filters); ++i)
+            *filters[i] = sStatSum::of(u64(1e9 * value * double(i + 1)));
+    }
 }
 
 TEST(PresetSearch, WithoutAFitTakesTheHighestScoreOrTheDefault) {

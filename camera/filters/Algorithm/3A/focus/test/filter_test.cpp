@@ -2292,7 +2292,8 @@ TEST_F(FocusFilter, ASharpPictureStaysAloneWhenBlurIsMeasuredAgain) {
 
 // --- each view by each way to focus --------------------------------------------------------------
 
-/// Of 15 windows, some show a subject, and the others what is behind it.
+/// Of 15 windows, some show a subject, and the others what is behind it. A lens's range reaches
+/// beyond infinity: a level camera's is sharp there at 45 or so.
 struct View {
     const char* name;
     std::size_t windows;
@@ -2302,15 +2303,15 @@ struct View {
 };
 constexpr View views[] = {
     {"near", 15, {235}},
-    {"far", 15, {20}},
+    {"far", 15, {45}},
     {"faint", 15, {120, 0.3f}},
-    {"a landscape under a white sky", 11, {2}, {0, 0}},
-    {"a landscape behind a flower", 14, {2}, {120}},
+    {"a landscape under a white sky", 11, {45}, {0, 0}},
+    {"a landscape behind a flower", 14, {45}, {130}},
     {"a person before a plain wall", 4, {110}, {0, 0}},
-    {"a face before a view", 0, {60}, {8}, View::face},
-    {"a face by candlelight", 0, {120, 0.5f}, {8}, View::face, 2},
-    {"a thing before a view", 6, {200}, {20}, View::either},
-    {"a large thing before a view", 9, {140}, {2}, View::either},
+    {"a face before a view", 0, {90}, {45}, View::face},
+    {"a face by candlelight", 0, {120, 0.5f}, {45}, View::face, 2},
+    {"a thing before a view", 6, {200}, {45}, View::either},
+    {"a large thing before a view", 9, {140}, {45}, View::either},
     {"a zoom to the other camera", 15, {60}, {}, View::zoom},
 };
 
