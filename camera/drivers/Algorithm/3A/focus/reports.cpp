@@ -36,9 +36,9 @@ void CAFAFE::GetMetaData(sAFMetaData& out, Host* host, bool adaptiveSearch, bool
     const Search::Progress& progress = search_.progress();
     // When a search has ended, the lens goes on, and the list may be another.
     const bool rests = state_.oneShot == AF_ONE_SHOT_IDLE || state_.oneShot == AF_ONE_SHOT_DONE;
-    u16 measured = rests                ? out.lensPosition
-                   : progress.index < 0 ? unmeasured
-                                        : settings_.scanPos[progress.index];
+    u16 measured = progress.index < 0 ? unmeasured
+                   : rests            ? out.lensPosition
+                                      : settings_.scanPos[progress.index];
     u16 target = run_.focusPosOverride < no_position ? run_.focusPosOverride : run_.bestScanPos;
     if (adaptiveSearch && jitterEnable && state_.oneShot == AF_ONE_SHOT_PROBING)
         measured = target = run_.probe.lensTarget;

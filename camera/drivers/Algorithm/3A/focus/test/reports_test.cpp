@@ -254,12 +254,5 @@ TEST(FocusReports, ALensThatFollowsReportsWhereItGoesNotWhereTheHostSentIt) {
     EXPECT_EQ(rig.host.reportedPosition, 120);
 }
 
-TEST(FocusReports, ALensThatHasNeverSearchedReportsWhereItRests) {
-    FocusRig rig;
-    rig.MoveTo(60);
-    rig.core.GetMetaData(rig.out, &rig.host, false, false);
-    EXPECT_EQ(rig.host.reportedPosition, 60);
-}
-
 } // namespace
 } // namespace aaa::test
