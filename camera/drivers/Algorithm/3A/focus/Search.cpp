@@ -70,20 +70,19 @@ bool Search::Process(const Modes& modes, const Optics& optics, u32 probeDirectio
     // A scan that goes on from the probe has this position already.
     const bool probed = std::exchange(progress_.jitter.skipFirstUpdate, false);
     const Measurement measured = probed ? StoredAt(index) : UpdateOneShotScanData(index, true);
-    const bool seemsPast = SeemsPastPeak(TrackPeak(measured)), last = IsLast();
+    const bool stops = Stops(TrackPeak(measured));
     if (modes.adaptiveSearch && !probed) AdaptStep(optics, measured);
     run_.previous = measured;
     if (!probed) {
         run_.log.NotePosition(Position());
         ++run_.log.index;
     }
-    if (last || seemsPast) ChooseFinalPosition();
-    // A near thing in front of a far scene has its own, small peak. What most of the picture shows
-    // still gets sharper behind it.
-    if (last || (seemsPast && run_.bestScanPos != Position()))
+    if (stops) {
         state = AF_ONE_SHOT_FINISHED;
-    else
+        ChooseFinalPosition();
+    } else {
         Advance();
+    }
     return true;
 }
 
@@ -173,20 +172,20 @@ Measurement Search::StoredAt(int index) const {
     return stored;
 }
 
-bool Search::IsLast() const {
-    const int count = progress_.index + 1;
-    if (!modes_.adaptiveSearch) return count >= core_.settings.numScanPositions;
-    return Position() == (run_.steps.scanDirection == up ? last_code : 0) ||
-           count == AF_MAX_NUM_SEARCH_POSITIONS;
-}
-
 /// The step rule's flags are still those of the position before.
-bool Search::SeemsPastPeak(bool earlyOut) const {
+bool Search::Stops(bool earlyOut) const {
     constexpr int fewest_positions = 6; // for curves whose steps or measures are less even
-    const bool even = !modes_.adaptiveSearch && !modes_.blurMMode;
-    const bool passed =
-        earlyOut || (modes_.adaptiveSearch && !modes_.blurMMode && run_.steps.trail.peakPassed);
-    return passed && !modes_.plintorMode && (even || progress_.index + 1 >= fewest_positions);
+    const int count = progress_.index + 1;
+    const StepRule& steps = run_.steps;
+    if (!modes_.adaptiveSearch) {
+        return count >= core_.settings.numScanPositions ||
+               (earlyOut && !modes_.plintorMode &&
+                (!modes_.blurMMode || count >= fewest_positions));
+    }
+    const bool passed = earlyOut || (!modes_.blurMMode && steps.trail.peakPassed);
+    return (passed && count >= fewest_positions && !modes_.plintorMode) ||
+           Position() == (steps.scanDirection == up ? last_code : 0) ||
+           count == AF_MAX_NUM_SEARCH_POSITIONS;
 }
 
 void Search::AdaptStep(const Optics& optics, const Measurement& measured) {

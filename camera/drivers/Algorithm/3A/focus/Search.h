@@ -80,8 +80,7 @@ class Search {
     const Scores& FrameScores() const;
     Measurement UpdateOneShotScanData(int index, bool contrast);
     Measurement StoredAt(int index) const;
-    bool IsLast() const;
-    bool SeemsPastPeak(bool earlyOut) const;
+    bool Stops(bool earlyOut) const;
     void AdaptStep(const Optics& optics, const Measurement& measured);
     void Advance();
 

@@ -318,7 +318,7 @@ void Tracking::Climb() {
     if (modes_.blurMMode ? now_.blur[sharpness_L1] > run_.peak.blur[sharpness_L1]
                          : now_.main > run_.peak.main)
         run_.peak = now_;
-    else if (HasPassedPeak(seems_past) && !GetsSharper())
+    else if (HasPassedPeak(seems_past))
         return SettleOnPeak();
     CheckForPeakTrackingLimits(run_.bestScanPos + direction_ * step_);
 }
@@ -351,15 +351,6 @@ void Tracking::CheckForPeakTrackingLimits(int next) {
 
 // --- the end ---
 
-u16 Tracking::PredictAdaptively(const Selector& selector) const {
-    return modes_.blurMMode ? PredictByBlur(selector) : PredictByContrast(selector);
-}
-
-/// What most of the picture shows, behind a thing at another distance that has passed its peak.
-bool Tracking::GetsSharper() {
-    return modes_.adaptiveSearch && PredictAdaptively(SelectorOverHill()) == run_.bestScanPos;
-}
-
 void Tracking::SettleOnPeak() {
     const Selector selector = SelectorOverHill();
     u16 peak = 0;
@@ -368,7 +359,7 @@ void Tracking::SettleOnPeak() {
         // Beside a score of 0, as behind a hand, no Gaussian fits.
         if (!is_found(peak)) peak = PeakPredict(selector.scan.main(), selector.scan.positions);
     } else {
-        peak = PredictAdaptively(selector);
+        peak = modes_.blurMMode ? PredictByBlur(selector) : PredictByContrast(selector);
         if (!is_found(peak)) peak = run_.bestScanPos;
     }
     run_.afMaxScanAngle = GetMaxGravityAngle(selector.scan.gravity());

@@ -56,9 +56,7 @@ class Tracking {
     bool SeemsPastPeak();
     bool HasPassedPeak(bool seemsPast) const;
     void CheckForPeakTrackingLimits(int next);
-    bool GetsSharper();
     void SettleOnPeak();
-    u16 PredictAdaptively(const Selector& selector) const;
     u16 PredictByContrast(const Selector& selector) const;
     u16 PredictByBlur(const Selector& selector) const;
     void HeadFor(u16 target, ePeakTrackingAFState state);

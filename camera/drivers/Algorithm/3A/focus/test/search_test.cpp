@@ -404,20 +404,6 @@ TEST(AdaptiveSearch, UnderAFlashCountsAFaceInOneWayThoughItClipsWhereItIsSharp) 
     }
 }
 
-TEST(AdaptiveSearch, ANearThingDoesNotEndTheWayToAFarScene) {
-    for (const u16 matrix : {0, 1})
-        for (const int things : {1, 2, 3}) {
-            FocusRig rig(adaptive_modes);
-            rig.UseEarlyOut();
-            rig.core.FocusModeSet(matrix);
-            rig.scene.UseWindows(9);
-            rig.scene.Place({60});
-            std::fill_n(rig.scene.window.begin(), things, Subject{200});
-            rig.MoveTo(245);
-            EXPECT_NEAR(rig.Search(), 60, 4) << matrix << ' ' << things;
-        }
-}
-
 TEST(AdaptiveSearch, ALargeFaceOfLittleContrastDecidesByItsTiles) {
     FocusRig rig(
         {.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .afTileMode = true});

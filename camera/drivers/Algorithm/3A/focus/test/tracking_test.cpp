@@ -203,32 +203,6 @@ TEST(PeakTracking, ThatHasTurnedBackFromSomethingNearEndsAtTheFarView) {
         }
 }
 
-/// Where one thing has passed its peak, the other may still get sharper.
-TEST(PeakTracking, InAFilmOfTwoDepthsEndsAtOneOfThem) {
-    const struct {
-        std::size_t windows; // of 15 show the near thing
-        int near, far;
-        u16 start;
-    } cases[] = {{3, 140, 2, 170}, {3, 200, 20, 240}, {9, 140, 2, 5}, {9, 235, 40, 5}};
-    for (const bool thin_lens : {false, true})
-        for (const auto& it : cases) {
-            FocusRig rig(adaptive_modes);
-            rig.core.MatrixModeConfigSet({.selectPercent = 50, .minDropsAfterPeak = 1});
-            rig.core.TensorModeConfigSet(
-                {.qualityFloor = 20000, .tensorProfile = true, .qualityPercentile = 75}, {});
-            rig.scene.meta.af.afStepSizeMedium = 16;
-            rig.scene.meta.af.afStepSizeCoarse = 24;
-            rig.scene.thin_lens = thin_lens;
-            rig.scene.UseWindows(15);
-            rig.scene.Place({float(it.far)});
-            std::fill_n(rig.scene.window.begin(), it.windows, Subject{float(it.near)});
-            rig.MoveTo(it.start);
-            const int found = rig.Track();
-            EXPECT_LE(std::min(std::abs(found - it.near), std::abs(found - it.far)), 8)
-                << found << ' ' << thin_lens << ' ' << &it - cases;
-        }
-}
-
 TEST(PeakTracking, LeavesWhatIsSharpAtAnEndOfTheRangeNoMoreThanTwice) {
     for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
         FocusRig rig(modes);

@@ -2298,7 +2298,7 @@ struct View {
     const char* name;
     std::size_t windows;
     aaa::test::Subject subject, behind = {};
-    enum { nothing, face, either, zoom } special = nothing; ///< either may be sharp
+    enum { nothing, face, zoom } special = nothing;
     u16 lux = 3000;
 };
 constexpr View views[] = {
@@ -2310,8 +2310,6 @@ constexpr View views[] = {
     {"a person before a plain wall", 4, {110}, {0, 0}},
     {"a face before a view", 0, {90}, {45}, View::face},
     {"a face by candlelight", 0, {120, 0.5f}, {45}, View::face, 2},
-    {"a thing before a view", 6, {200}, {45}, View::either},
-    {"a large thing before a view", 9, {140}, {45}, View::either},
     {"a zoom to the other camera", 15, {60}, {}, View::zoom},
 };
 
@@ -2372,10 +2370,9 @@ int miss(AFStation& it, const View& view, const Way& way, u16 start) {
         rest = frame < 20 || camera.busy() ? 0 : rest + 1;
     }
     const auto codes_to = [&](float place) { return int(std::abs(float(camera.lens()) - place)); };
-    const int found = codes_to(view.subject.position);
     // Peak tracking goes by the whole picture, whoever is in it.
-    const bool either = view.special == View::either || (view.special == View::face && way.films);
-    return either ? std::min(found, codes_to(view.behind.position)) : found;
+    const bool all = view.special == View::face && way.films;
+    return codes_to((all ? view.behind : view.subject).position);
 }
 
 TEST_F(FocusFilter, WhateverComesIntoViewIsSharpByEachWayToFocus) {
