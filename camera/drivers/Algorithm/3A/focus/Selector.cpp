@@ -28,25 +28,12 @@ struct Places {
     }
 };
 
-template <typename T>
-bool has_contrast(Curve<T> curve, u16 percent) {
-    if (curve.size() < 2) return false;
-    T lowest = curve[0], highest = lowest;
-#pragma GCC unroll 8
-    for (std::size_t i = 1, size = curve.size(); i < size; ++i) {
-        lowest = std::min(lowest, curve[i]);
-        highest = std::max(highest, curve[i]);
-    }
-    return (highest - lowest) * 100 > highest * percent;
-}
-
 /// What a place's best curve says.
 template <typename Quality>
 struct Verdict {
     Quality quality = 0;
     u16 peak = 0;
     u8 place = 0, series = 0;
-    bool varies = false; ///< by more than noise
 };
 
 /// The filters from which a place may choose.
@@ -91,7 +78,6 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
         best.series = u8(series);
     }
     best.peak = PeakPredictGauss(curve_of(best.series), it.scan.positions);
-    best.varies = has_contrast(curve_of(best.series), noise_percent);
 
     MatrixFocusDebug& debug = it.selection.debug;
     const u64 contrast = it.params.minContrastPercent;
@@ -179,23 +165,14 @@ class Peaks {
 /// The percentile of these places' peaks; they are the ones that took part.
 template <typename T>
 u16 poll(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts, u16 percent) {
+    Peaks<T, max_places> peaks;
     it.selection.windowList = {};
     auto listed = it.selection.windowList.begin();
-    for (const Verdict<T>& verdict : verdicts)
+    for (const Verdict<T>& verdict : verdicts) {
+        peaks.add(verdict.peak);
         *listed++ = places.number[verdict.place];
-
-    // What gets blurred where most of the picture improves has its peak somewhere behind the start.
-    // A blank wall has its highest score anywhere.
-    const u16 start = it.scan.positions.front();
-    for (const bool varies : {true, false}) {
-        Peaks<T, max_places> seen, behind;
-        for (const Verdict<T>& verdict : verdicts)
-            if (verdict.varies == varies)
-                (it.improves && verdict.peak == start ? behind : seen).add(verdict.peak);
-        for (auto* const peaks : {&seen, &behind})
-            if (const u16 position = peaks->percentile(percent); position != 0) return position;
     }
-    return 0;
+    return peaks.percentile(percent);
 }
 
 /// Windows and tiles alike. `curve_of` takes a filter and a place.
@@ -244,6 +221,16 @@ u16 single_window_position(const Selector& it, MatrixFocusDebug::Kind kind, Choi
     it.fallback.used =
         (own_floor ? params.roiQualityFloor : params.qualityFloor) > float(verdict.quality);
     return debug.finalPosition = verdict.peak;
+}
+
+bool has_contrast(Curve<u64> curve, u16 percent) {
+    if (curve.size() < 2) return false;
+    u64 lowest = curve[0], highest = lowest;
+    for (std::size_t i = 1; i < curve.size(); ++i) {
+        lowest = std::min(lowest, curve[i]);
+        highest = std::max(highest, curve[i]);
+    }
+    return (highest - lowest) * 100 > highest * percent;
 }
 
 struct EarlyOut {

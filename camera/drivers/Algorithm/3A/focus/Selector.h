@@ -75,8 +75,6 @@ struct Fallback {
     bool used = false; ///< no qualified window backs the last result
 };
 
-constexpr u16 noise_percent = 3; ///< at most, of a blank place's scores during a scan
-
 /// A view of what the selectors need, made for one call. Positions of 0 mean: no peak.
 struct Selector {
     Scan scan;
@@ -87,8 +85,6 @@ struct Selector {
     bool flash;
     Selection& selection;
     Fallback& fallback;
-    /// A probe has shown that focus improves from the scan's first position on.
-    bool improves = false;
 
     u16 matrixFocusLensPosition() const;
     u16 tensorFocusLensPosition() const;

@@ -171,7 +171,6 @@ s16 Tracking::AdaptiveStep() {
 
 void Tracking::Begin(const Optics& optics) {
     flatRounds_ = reversals_ = turnsAtEnds_ = 0;
-    probeHasTurned_ = false;
     if ((options_.speed & step_override_bits) != 0) stepOverride_ = u8(options_.speed);
     climbStep_ = SpeedIndex() > top_speed
                      ? limited_step(stepOverride_)
@@ -250,7 +249,6 @@ void Tracking::TakeProbe() {
             !modes_.adaptiveSearch && roundStart_ == (direction_ == up ? 0 : last_code);
         LeaveProbe(AF_TRACKING_REVERSED);
         Reverse();
-        probeHasTurned_ = true;
         if (reversals_ >= (fromEnd ? hopeless_turns_at_end : hopeless_turns))
             HeadFor(highestAt_, AF_TRACKING_SETTLING);
         return;
@@ -281,7 +279,6 @@ void Tracking::BeginClimb(const Optics& optics) {
     const s16 longest = FromTable(optics, core_.speedTable->speed[top_speed].climbStep);
     step_ = modes_.adaptiveSearch ? AdaptiveStep() : Slowed(std::min(climbStep_, longest));
     const bool from_probe = run_.state.peakTracking == AF_TRACKING_CLIMB_FROM_PROBE;
-    probeHasTurned_ &= from_probe;
     numHillTrackPos_ = from_probe ? probeIndex_ + 1 : 0;
     core_.history.AdoptProbe(numHillTrackPos_);
     std::copy_n(run_.probe.positions.begin(), numHillTrackPos_, hillTrackPos_.begin());
@@ -302,10 +299,8 @@ void Tracking::AddHillPoint() {
 }
 
 Selector Tracking::SelectorOverHill() {
-    Selector selector =
-        core_.SelectorOver(Positions(hillTrackPos_).first(numHillTrackPos_), modes_.adaptiveSearch);
-    selector.improves = probeHasTurned_;
-    return selector;
+    return core_.SelectorOver(Positions(hillTrackPos_).first(numHillTrackPos_),
+                              modes_.adaptiveSearch);
 }
 
 void Tracking::Climb() {

@@ -84,7 +84,6 @@ class Tracking {
     Measurement highest_, lowest_; ///< since the direction last changed
     u8 flatRounds_ = 0, reversals_ = 0;
     u8 turnsAtEnds_ = 0;
-    bool probeHasTurned_ = false; ///< so the hill begins where the picture had got worse
 
     // The climb.
     std::array<u16, AF_MAX_HILL_POS> hillTrackPos_ = {};

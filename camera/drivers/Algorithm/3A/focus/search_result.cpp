@@ -5,12 +5,8 @@
 namespace aaa::focus {
 
 Selector Search::SelectorSoFar() {
-    Selector selector = core_.SelectorOver(
-        Positions(core_.settings.scanPos).first(progress_.index + 1), modes_.adaptiveSearch);
-    const Jitter& jitter = progress_.jitter;
-    selector.improves = jitter.done && (jitter.plan == Plan::continueFromJitter ||
-                                        jitter.plan == Plan::fromLastProbe);
-    return selector;
+    return core_.SelectorOver(Positions(core_.settings.scanPos).first(progress_.index + 1),
+                              modes_.adaptiveSearch);
 }
 
 /// Keeps the best position so far. Answers whether the scan may end early.

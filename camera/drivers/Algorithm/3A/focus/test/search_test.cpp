@@ -227,40 +227,16 @@ TEST(AdaptiveSearch, WhatShowsAtASinglePositionIsFoundThere) {
 }
 
 TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
-    const struct {
-        u16 start;
-        std::size_t windows; // three of them show the near thing
-        int near, far;
-    } cases[] = {{85, 6, 150, 40}, {170, 6, 150, 40}, {51, 9, 120, 10}};
-    for (const auto& it : cases) {
+    for (const u16 start : {85, 170}) {
         FocusRig rig(adaptive_modes);
         rig.UseEarlyOut();
-        rig.scene.UseWindows(it.windows);
-        rig.scene.Place({float(it.far)});
-        std::fill_n(rig.scene.window.begin(), 3, Subject{float(it.near)});
-        rig.MoveTo(it.start);
+        rig.scene.UseWindows(6);
+        rig.scene.Place({40});
+        std::fill_n(rig.scene.window.begin(), 3, Subject{150});
+        rig.MoveTo(start);
         const int found = rig.Search();
-        EXPECT_LE(std::min(std::abs(found - it.near), std::abs(found - it.far)), 4) << found;
+        EXPECT_LE(std::min(std::abs(found - 40), std::abs(found - 150)), 4) << found;
     }
-}
-
-TEST(AdaptiveSearch, ABlankWallHasNoSayBesideTheSubject) {
-    for (const bool tracks : {false, true})
-        for (const bool films : {false, true})
-            for (const double noise : {0.0, 0.003})
-                for (u16 start = 5; start < 255; start += 60) {
-                    FocusRig rig(adaptive_modes);
-                    rig.UseEarlyOut();
-                    rig.core.TensorModeConfigSet(
-                        {.qualityFloor = films ? 20000.0f : 1000.0f, .tensorProfile = films}, {});
-                    rig.scene.UseWindows(15);
-                    rig.scene.Place({0, 0});
-                    std::fill_n(rig.scene.window.begin(), 4, Subject{110});
-                    rig.scene.noise = noise;
-                    rig.MoveTo(start);
-                    EXPECT_NEAR(tracks ? rig.Track() : rig.Search(), 110, 8)
-                        << tracks << ' ' << films << ' ' << noise << " from " << start;
-                }
 }
 
 /// It hardly changes in the probe's small steps, but one window behind it does.
@@ -277,21 +253,6 @@ TEST(AdaptiveSearch, ASharpPictureDoesNotGiveWayToASingleWindow) {
         rig.scene.window[0] = {162};
         rig.MoveTo(start);
         EXPECT_NEAR(rig.Search(), 45, 4) << "from " << start;
-    }
-}
-
-TEST(AdaptiveSearch, GoesOnToAFarSubjectOfLittleContrast) {
-    for (u16 start = 245; start < 255; ++start) {
-        FocusRig rig(adaptive_modes);
-        rig.UseEarlyOut();
-        rig.core.FocusModeSet(1);
-        rig.core.MatrixModeConfigSet({.selectPercent = 50, .minDropsAfterPeak = 1});
-        rig.core.TensorModeConfigSet({.tensorProfile = true, .qualityPercentile = 75}, {});
-        rig.scene.UseWindows(15);
-        rig.scene.Place({33, 0.15});
-        rig.scene.noise = 0.0003;
-        rig.MoveTo(start);
-        EXPECT_NEAR(rig.Search(), 33, 8) << "from " << start;
     }
 }
 

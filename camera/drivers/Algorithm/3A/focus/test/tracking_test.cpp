@@ -189,20 +189,6 @@ TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     EXPECT_EQ(rig.lens, 244);
 }
 
-/// On its way back it has seen the near thing sharpest where it turned.
-TEST(PeakTracking, ThatHasTurnedBackFromSomethingNearEndsAtTheFarView) {
-    for (const std::size_t near : {4, 5, 7})
-        for (const float at : {102, 160}) {
-            FocusRig rig(adaptive_modes);
-            rig.scene.thin_lens = true;
-            rig.scene.UseWindows(15);
-            rig.scene.Place({8});
-            std::fill_n(rig.scene.window.begin(), near, Subject{at});
-            rig.MoveTo(8);
-            EXPECT_NEAR(rig.Track(), 8, 4) << near << " windows at " << at;
-        }
-}
-
 TEST(PeakTracking, LeavesWhatIsSharpAtAnEndOfTheRangeNoMoreThanTwice) {
     for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
         FocusRig rig(modes);
