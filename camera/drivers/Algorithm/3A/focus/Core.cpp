@@ -55,8 +55,6 @@ std::optional<std::size_t> Core::FollowedWindow() const {
 }
 
 void Core::Vote(s16 step, bool blur, bool followedAlone) {
-    constexpr double clear_change = 0.02; // between the two ends
-    constexpr double least_say = 1.0 / 128;
     const std::size_t places =
         blur ? frame.blurObjects[run.blurObjectId].tiles : frame.numValidWindows;
     const auto only = !blur && followedAlone ? FollowedWindow() : std::nullopt;
@@ -74,15 +72,10 @@ void Core::Vote(s16 step, bool blur, bool followedAlone) {
             if (only && place != *only) continue;
             // A white sky reads 0 wherever the lens stands, as does what the filters leave out.
             const double first = score(0), last = score(2);
-            // A blank wall changes by chance, and has next to no say. What is sharp already changes
-            // little, too, but must not give way to a single window behind it.
-            const double change = std::abs(last - first) / std::max({first, last, 1.0});
-            const double say = blur ? 1 : std::min(change / clear_change, 1.0);
             Probe::Votes& votes = probe.votes[series];
             (first == 0 && last == 0 ? votes.abstained
              : last < first          ? votes.against
-                                     : votes.in_favour) +=
-                settings.jitterWinWeight[series][place] * float(std::max(say, least_say));
+                                     : votes.in_favour) += settings.jitterWinWeight[series][place];
         }
     }
 }

@@ -239,23 +239,6 @@ TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
     }
 }
 
-/// It hardly changes in the probe's small steps, but one window behind it does.
-TEST(AdaptiveSearch, ASharpPictureDoesNotGiveWayToASingleWindow) {
-    for (const u16 start : {45, 47, 49}) {
-        FocusRig rig(adaptive_modes);
-        rig.UseEarlyOut();
-        rig.core.TensorModeConfigSet({.qualityFloor = 100, .tensorProfile = true}, {});
-        rig.scene.meta.af.afStepSizeFine = 5;
-        rig.scene.meta.af.afStepSizeMedium = 8;
-        rig.scene.meta.af.afStepSizeCoarse = 12;
-        rig.scene.UseWindows(15);
-        rig.scene.Place({45, 0.3});
-        rig.scene.window[0] = {162};
-        rig.MoveTo(start);
-        EXPECT_NEAR(rig.Search(), 45, 4) << "from " << start;
-    }
-}
-
 TEST(AdaptiveSearch, StaysWithWhatIsSharpAtAStartThatNoProbeHasChosen) {
     constexpr u8 list[] = {100, 120, 140};
     for (const bool tracks : {false, true}) {
