@@ -58,7 +58,6 @@ T focusCurveQualityCheck(View<T> curve) {
             lowest = std::min(lowest, sample);
         }
     }
-    right = std::min(right, curve.last());
     if (!(peak > left && peak > right) || peak == 0) return 0;
     const auto fall = [&](T to) { return double(peak - to) * 100 / double(peak); };
     const double quality = fall(left) * fall(right);

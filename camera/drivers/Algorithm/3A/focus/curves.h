@@ -16,7 +16,6 @@ class Curve {
 
     std::size_t size() const { return size_; }
     T operator[](std::size_t i) const { return *reinterpret_cast<const T*>(first_ + i * stride_); }
-    T last() const { return (*this)[size_ - 1]; }
 
   private:
     const std::byte* first_;
@@ -40,9 +39,6 @@ struct SmoothCurve {
         else
             return sample * 0.5 + previous * 0.5;
     }
-    /// As it is. Smoothing moves a peak on by half a step, and one right before the end would be
-    /// lost behind that.
-    T last() const { return raw.last(); }
 };
 template <typename T>
 SmoothCurve<T> focusCurveSmooth(Curve<T> curve) {

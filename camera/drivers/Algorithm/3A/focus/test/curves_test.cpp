@@ -82,11 +82,6 @@ TEST(FocusCurves, QualityNeedsAFallOnBothSides) {
                                              {{8, 2, 9, 1, 10, 7, 5, 6}, 4500}};
     for (const auto& [samples, quality] : cases)
         EXPECT_EQ(focusCurveQualityCheck(curve(samples)), quality);
-    const auto smoothed = [](const Samples& it) {
-        return focusCurveQualityCheck(focusCurveSmooth(curve(it)));
-    };
-    EXPECT_EQ(smoothed({0, 10, 90, 110, 75}), 2500) << "a peak right before the end";
-    EXPECT_EQ(smoothed({0, 10, 90, 110, 110}), 0);
 }
 
 TEST(FocusCurves, SmoothingFlippingAndSlopes) {

@@ -129,23 +129,6 @@ TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
     }
 }
 
-TEST(AdaptiveSearch, AFilterThatHardlyChangesHasNoSayNearTheEndOfTheRange) {
-    for (const bool thin_lens : {false, true})
-        for (const auto& [start, subject] : {std::pair{120, 16}, {240, 20}, {0, 238}, {132, 238}}) {
-            FocusRig rig(adaptive_modes);
-            rig.scene.thin_lens = thin_lens;
-            rig.UseEarlyOut();
-            rig.scene.Place({float(subject)});
-            rig.around = [&](const auto& work) {
-                rig.scene.WindowStats(0).filters.bayerY_3x3[1] =
-                    sStatSum::of(u64(1e9 * (20 + rig.scene.Sharpness({128}, rig.lens))));
-                work();
-            };
-            rig.MoveTo(u16(start));
-            EXPECT_NEAR(rig.Search(), subject, 4) << "from " << start;
-        }
-}
-
 /// The same in all windows and filters.
 void show_everywhere(FocusScene& scene, double value) {
     for (std::size_t window = 0; window < 9; ++window) {
