@@ -124,20 +124,18 @@ u16 Search::BlurPosition(const Selector& selector) {
 }
 
 /// A list of the host's may have its peak at 0, or a narrow one with scores of 0 beside it. No
-/// selector finds these, but the highest score tells. An adaptive scan ends at the lens's own end,
-/// and only knows the narrow ones.
+/// selector finds these, but the highest score tells.
 u16 Search::OrDefault(const Selector& selector, u16 position) {
     if (is_found(position)) return position;
-    const Curve scores = selector.scan.main();
-    std::size_t lowest = 0, highest = 0;
-    for (std::size_t i = 1; i < scores.size(); ++i) {
-        if (scores[i] < scores[lowest]) lowest = i;
-        if (scores[i] > scores[highest]) highest = i;
+    if (!modes_.adaptiveSearch) {
+        const Curve scores = selector.scan.main();
+        std::size_t lowest = 0, highest = 0;
+        for (std::size_t i = 1; i < scores.size(); ++i) {
+            if (scores[i] < scores[lowest]) lowest = i;
+            if (scores[i] > scores[highest]) highest = i;
+        }
+        if (scores[lowest] != scores[highest]) return selector.scan.positions[highest];
     }
-    const bool amid = highest != 0 && highest + 1 != scores.size();
-    const bool tells = modes_.adaptiveSearch ? !modes_.blurMMode && amid && scores[lowest] == 0
-                                             : scores[lowest] != scores[highest];
-    if (tells) return selector.scan.positions[highest];
     return selector.DefaultPosition();
 }
 

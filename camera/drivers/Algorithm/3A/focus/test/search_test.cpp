@@ -198,17 +198,6 @@ TEST(AdaptiveSearch, ThatSeesNothingEndsAtItsMastersPosition) {
     }
 }
 
-TEST(AdaptiveSearch, WhatShowsAtASinglePositionIsFoundThere) {
-    FocusRig rig(adaptive_modes);
-    rig.UseEarlyOut();
-    rig.scene.UseWindows(4);
-    rig.around = [&](const auto& work) {
-        show_everywhere(rig.scene, std::max(0.0, rig.scene.Sharpness({128}, rig.lens) - 0.9));
-        work();
-    };
-    EXPECT_NEAR(rig.Search(), 128, 18);
-}
-
 TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
     for (const u16 start : {85, 170}) {
         FocusRig rig(adaptive_modes);
