@@ -137,14 +137,10 @@ class Peaks {
     void add(u16 peak) {
         if (peak >= (std::is_integral_v<T> ? 1 : 2)) peaks_[count_++] = peak;
     }
-    /// The peak next to it: between two depths, nothing is sharp.
     u16 percentile(u16 percent) {
         if (count_ == 0) return 0;
         std::sort(peaks_, peaks_ + count_, std::greater());
-        const double wanted = computePercentile(Curve(peaks_, count_), percent);
-        return u16(*std::ranges::min_element(std::span(peaks_, count_), {}, [=](T peak) {
-            return std::abs(double(peak) - wanted);
-        }));
+        return saturate<u16>(std::round(computePercentile(Curve(peaks_, count_), percent)));
     }
     /// The sample's standard deviation.
     float spread() const {

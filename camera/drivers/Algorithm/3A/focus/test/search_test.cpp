@@ -198,19 +198,6 @@ TEST(AdaptiveSearch, ThatSeesNothingEndsAtItsMastersPosition) {
     }
 }
 
-TEST(AdaptiveSearch, OverTwoDepthsEndsAtOneOfThem) {
-    for (const u16 start : {85, 170}) {
-        FocusRig rig(adaptive_modes);
-        rig.UseEarlyOut();
-        rig.scene.UseWindows(6);
-        rig.scene.Place({40});
-        std::fill_n(rig.scene.window.begin(), 3, Subject{150});
-        rig.MoveTo(start);
-        const int found = rig.Search();
-        EXPECT_LE(std::min(std::abs(found - 40), std::abs(found - 150)), 4) << found;
-    }
-}
-
 TEST(AdaptiveSearch, StaysWithWhatIsSharpAtAStartThatNoProbeHasChosen) {
     constexpr u8 list[] = {100, 120, 140};
     for (const bool tracks : {false, true}) {

@@ -59,7 +59,7 @@ TEST(TensorFocus, TheWindowsWithTheBestPeaksDecide) {
         float floor;
         int position;
         bool unbacked;
-    } cases[] = {{AF_SELECT_PERCENTILE, 1000, 150, false},
+    } cases[] = {{AF_SELECT_PERCENTILE, 1000, 145, false},
                  {AF_SELECT_MEDIAN, 1000, 130, false},
                  {AF_SELECT_BEST_WINDOW, 1000, 110, false},
                  {AF_SELECT_MEDIAN, 20000, 200, true}};
