@@ -16,8 +16,6 @@ constexpr u8 most_flat_rounds = 9, most_reversals = 2;
 /// A plain run goes on reversing as long as the score falls, which at an end of the range, or in
 /// fading light, is for ever.
 constexpr u8 hopeless_turns = 8;
-/// Behind an end of the range there is nothing: a second fall on the way from there is no accident.
-constexpr u8 hopeless_turns_at_end = 3;
 
 /// Whole percent of `base`.
 u64 percent_apart(u64 score, u64 base) {
@@ -245,12 +243,9 @@ void Tracking::TakeProbe() {
     if (gives_up) return HeadFor(run_.lastFramePos, AF_TRACKING_GIVEN_UP);
     if (rises) return LeaveProbe(AF_TRACKING_CLIMB_FROM_PROBE);
     if (falls) {
-        const bool fromEnd =
-            !modes_.adaptiveSearch && roundStart_ == (direction_ == up ? 0 : last_code);
         LeaveProbe(AF_TRACKING_REVERSED);
         Reverse();
-        if (reversals_ >= (fromEnd ? hopeless_turns_at_end : hopeless_turns))
-            HeadFor(highestAt_, AF_TRACKING_SETTLING);
+        if (reversals_ >= hopeless_turns) HeadFor(highestAt_, AF_TRACKING_SETTLING);
         return;
     }
     if (last) return EndRound();

@@ -189,14 +189,6 @@ TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     EXPECT_EQ(rig.lens, 244);
 }
 
-TEST(PeakTracking, LeavesWhatIsSharpAtAnEndOfTheRangeNoMoreThanTwice) {
-    for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
-        FocusRig rig(modes);
-        EXPECT_THAT(track(rig, 0, {0}), ElementsAre(13, 0, 13, 5, 1, 0));
-        EXPECT_THAT(track(rig, 255, {255}), ElementsAre(242, 255, 242, 250, 254, 255));
-    }
-}
-
 TEST(PeakTracking, StaysOnItsHillWhenAHandCoversTheLens) {
     for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
         FocusRig rig(modes);
