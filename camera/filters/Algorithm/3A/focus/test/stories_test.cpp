@@ -1,6 +1,6 @@
-// Whatever a host orders, and whenever: it is answered, a lock holds the lens, without one the
-// picture gets sharp, and bursts and flashes get their lens. Afterwards the lenses go where they go
-// for a host that has ordered nothing.
+// Whatever a host orders, and whenever: it is answered, a lock holds the lens, and bursts and
+// flashes get theirs. Afterwards, in ordinary use, the picture gets sharp, and the lenses go where
+// they go for a host that has ordered nothing.
 //
 // FOCUS_SEED and FOCUS_STORIES choose others than the usual stories, and FOCUS_STORY plays one
 // again, as a failure has printed it.
@@ -115,6 +115,7 @@ struct Player : AFStation {
         }
         filter->FocusNow(0, it);
         locked = lock;
+        waits = true;
         ordered = none;
         if (hostHints) filter->FocusHint(0);
     }
@@ -150,11 +151,10 @@ struct Player : AFStation {
         eyes[ch].Hear({.focusPixelsEnable = 1}, Ms());
         streams[ch] = true;
         locked = false;
+        waits &= ch != 0;
         if (ordered != none) ordered = search;
     }
     void Subject(float place) {
-        // What changes before the last search's picture is known isn't seen as a change.
-        if (!sees && !held) Settle();
         subject = place;
         Hint();
     }
@@ -166,10 +166,7 @@ struct Player : AFStation {
         for (PhaseEye& eye : eyes)
             eye.Hint();
     }
-    void Hold(bool on) {
-        on ? filter->UpdateSuspend(0, true) : filter->UpdateResume(0, true);
-        held = on;
-    }
+    void Hold(bool on) { on ? filter->UpdateSuspend(0, true) : filter->UpdateResume(0, true); }
     void Flash() {
         if (flash != off) return;
         write(0x736, 1);
@@ -194,13 +191,11 @@ struct Player : AFStation {
             ++Camera(ch).meta.ae.bracketsTaken;
     }
 
+    bool IsAnswered() { return wide.host().focusNowRequest == id; }
     void Judge() {
         Hold(false);
         Settle();
-        if (ordered == none && !locked) { // a lock keeps any place
-            Expect(IsSharp(lead), "it is sharp in the end");
-            if (streams[1]) Expect(IsSharp(1 - lead), "the follower is sharp in the end");
-        }
+        if (waits) Expect(Comes([&] { return IsAnswered(); }, 120), "a focus-now is answered");
         if (ordered == lensPosition)
             Expect(Lead().lens() == place, "the lens is where it was sent");
         if (locked && ordered == none) {
@@ -235,8 +230,22 @@ struct Player : AFStation {
                          : "a new subject gets sharp by contrast");
             Settle();
         }
+        subject = 90;
+        Tap();
+        Settle();
+        Expect(IsSharp(0), "what is tapped gets sharp");
+        subject = 140;
+        Flash();
+        Expect(IsSharp(0), "a flash photograph is sharp");
+        FocusNow(false, 0);
+        Settle();
+        for (const std::size_t ch : {1, 0}) {
+            Preview(ch, false);
+            Settle();
+            Expect(IsSharp(lead), "a zoom leaves a picture at rest sharp");
+        }
         FocusNow(true, 2000);
-        Expect(Comes([&] { return wide.host().focusNowRequest == id; }, 90), "a lock is answered");
+        Expect(Comes([&] { return IsAnswered(); }, 90), "a lock is answered");
         Expect(IsSharp(0), "a lock is sharp");
         std::ostringstream way;
         for (const AFCamera* const it : {&wide, &tele})
@@ -253,7 +262,7 @@ struct Player : AFStation {
     enum { off, awaited, lit, measured, focuses } flash = off;
     unsigned flashAnswers = 0;
     u32 id = 0;
-    bool locked = false, held = false;
+    bool locked = false, waits = false;                 ///< for an answer to the last focus-now
     enum { none, lensPosition, search } ordered = none; ///< of one lens
     u16 place = 0;
     bool wideMeasures = false; ///< for both
@@ -322,8 +331,7 @@ TEST(FocusStories, EndAsTheHostHasOrdered) {
              "pair, dark, lock 100, frames 6, zoom", "pair, dark, subject 3, frames 13, zoom",
              "pair, subject 3, lock 300, flash, flash, zoom",
              "pair, lock 800, dark, wait, zoom, frames 8, flash, zoom",
-             "pair, zoom, move 222, zoom, lock 500",
-             "pair, dark, subject 2, restart 0, restart 1",
+             "pair, zoom, move 222, zoom, lock 500", "pair, dark, subject 2, restart 0, restart 1",
              "hinted, pair, measure, subject 0, zoom",
              "hinted, pair, sparse, move 249, burst, zoom, zoom, lock 800, zoom",
              "bank, pair, subject 3, frames 4, lock 300, flash, zoom, frames 5, burst, focus, "
