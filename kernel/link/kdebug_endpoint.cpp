@@ -156,8 +156,10 @@ void flush(Device& device) {
     send(ToHost::events, written);
 }
 
+/// Who has read everything hears again when the ring is nearly full, or asks while there is more.
 bool may_flush(const Device& device) {
-    return !device.stopped && device.forwarding && !device.flushing && endpoint().may_send();
+    return !device.stopped && device.forwarding && !device.flushing &&
+           device.ring->read_index != device.ring->write_index && endpoint().may_send();
 }
 
 /// On the endpoints' workloop, again and again until nothing is left to do.

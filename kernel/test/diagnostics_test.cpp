@@ -567,6 +567,8 @@ TEST_F(Trace, TheHostReadsTheRing) {
     ASSERT_TRUE(host->ping(1));
     std::memcpy(events, memory.data(), sizeof events);
     EXPECT_EQ(events[9].time, 0u);
+    ASSERT_TRUE(host->send(3, message(7)));
+    EXPECT_FALSE(host->receive(3)) << "it has read them all";
     ASSERT_TRUE(host->send(endpoint, 0)) << "there is room again";
     EXPECT_EQ(finish(), "done");
 }
