@@ -243,7 +243,7 @@ std::optional<sLTMMetaData> FrameSetup::LTMReplay() {
     const sCIspMetaDataSharedLTMRegion at = *place;
     const u16 stride = luts->stride, columns = luts->lutsCountXPadded,
               rows = luts->lutsCountYPadded;
-    const bool matrices = hostRgb != nullptr && hostRgb->ltmCcmOn;
+    const bool matrices = luts->cellEntries == LTM_CCM_CELL_ENTRIES;
     const std::size_t bytes = std::size_t{stride} * rows;
     const LtmGrid grid = {{at.startX, at.startY, at.endX, at.endY},
                           at.offset[0],

@@ -925,6 +925,39 @@ TEST_F(AlgoPictures, APhotographThatComesBackHasTheTonesThatItHad) {
     });
 }
 
+/// It was made without tone mapping, but its block has the tables of the previews before it.
+TEST_F(AlgoPictures, AFlashPhotographMayComeBackWithTheTonesOfItsRoom) {
+    with_channel([&](AlgoChannel& channel) {
+        TestPool pool(1, 2, std::size_t{channel.width} * channel.height, channel.width);
+        const HeldBuffer buffer = pool.Take();
+        channel.algo.LTMMetaDataConfig(0, true);
+        channel.algo.SetMetaDataRequired(0, eCIspMetaDataUseCase{1}, CISP_META_DATA_LTM_LUTS, true);
+        channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            sLTMMetaData& header = straight_tones(data);
+            header.lutCcm = true;
+            auto& tables = *static_cast<sLTMMetaDataBuffer*>(data);
+            for (std::size_t i = 0; i < std::size(tables.luts); ++i) {
+                const std::size_t at = i % (header.stride / 2) % LTM_CCM_CELL_ENTRIES;
+                tables.luts[i] = std::uint16_t(at < LTM_CURVE_ENTRIES ? at * 1200 : 1500);
+            }
+        });
+        const auto comes_back = [&](bool lit) {
+            const Output original = channel.Process(
+                [=](sMetaData& meta) {
+                    colourful(meta);
+                    meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = lit;
+                },
+                FRAME_KIND_STILL);
+            channel.output = buffer.get();
+            const Columns columns =
+                replay(channel, block_of(original)).at(0).columns(channel.width);
+            channel.output = nullptr;
+            return columns;
+        };
+        EXPECT_EQ(comes_back(true), comes_back(false));
+    });
+}
+
 /// It was exposed for longer than its master, whose tone tables it has.
 TEST_F(AlgoPictures, ASlavesFrameThatComesBackAloneIsAsBrightAsItWas) {
     with_pipeline([&](Pipeline& pipeline) {
