@@ -75,6 +75,7 @@ void FrameSetup::Run() {
     FEStatSetup();
     for (const auto& [group, set_up] : set_ups)
         if (groups & group) (this->*set_up)();
+    if (!(groups & COLOUR)) CCMSetup(); // the host hears of its matrix all the same
     if (groups == PICTURE && makes_picture && !frame.general() && !bes.bVIOReplay) VisionSetup();
     MainProcessingDestSetup();
 

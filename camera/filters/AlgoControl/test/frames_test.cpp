@@ -1447,13 +1447,19 @@ TEST_F(AlgoFrames, APairGoesOnWhicheverOfItHasDepth) {
 
 TEST_F(AlgoFrames, AnInfraredFrameGetsNoWhiteBalance) {
     with_channel([&](AlgoChannel& channel) {
-        const Output output = channel.Process([](sMetaData& meta) {
-            meta.projector.kind = 1;
-            meta.wbGains[0] = meta.awb.gains[0] = 8000;
-        });
-        EXPECT_TRUE(output.message.buffers[FLOW_FRAME_STREAM0]);
-        EXPECT_THAT(output.host().section<sCIspMetaDataSharedRawProc>()->wbGains,
-                    ElementsAre(4096, 4096, 4096));
+        for (const auto mode :
+             {CISP_CAM_PROCESSING_MODE_INFRARED, CISP_CAM_PROCESSING_MODE_COLOR}) {
+            channel.algo.CameraProcessingConfig(0, mode);
+            const Output output = channel.Process([](sMetaData& meta) {
+                meta.projector.kind = 1;
+                meta.wbGains[0] = meta.awb.gains[0] = 8000;
+            });
+            EXPECT_EQ(bool(output.message.buffers[FLOW_FRAME_STREAM0]),
+                      mode == CISP_CAM_PROCESSING_MODE_COLOR);
+            const auto& told = *output.host().section<sCIspMetaDataSharedRawProc>();
+            EXPECT_THAT(told.wbGains, ElementsAre(4096, 4096, 4096));
+            EXPECT_THAT(told.ccm, ElementsAre(4096, 0, 0, 0, 4096, 0, 0, 0, 4096));
+        }
     });
 }
 
