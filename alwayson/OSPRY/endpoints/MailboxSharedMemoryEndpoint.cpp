@@ -183,7 +183,7 @@ void MailboxSharedMemoryEndpoint::wakeHost(std::uint32_t reason) {
     ringDoorbell(reason > 0xffff ? reason >> 16 : reason);
     if (client_id_ && !std::exchange(holds_host_awake_, true))
         OSPRY_ap_force_wake.netRefCount(*client_id_, true);
-    enter(State::starting);
+    enter(State::starting, false); // it still sleeps
 }
 
 void MailboxSharedMemoryEndpoint::hostStarts() {

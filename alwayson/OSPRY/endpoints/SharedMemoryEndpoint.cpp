@@ -18,10 +18,10 @@ void SharedMemoryEndpoint::startAndWait(RunLoop* loop) {
     loop->runUntil(ready_);
 }
 
-void SharedMemoryEndpoint::enter(State state) {
+void SharedMemoryEndpoint::enter(State state, bool tells) {
     constexpr std::uint32_t told_as[] = {0, 0, 1, 3, 2};
     state_ = state;
-    adapter.power(told_as[static_cast<std::size_t>(state)]);
+    if (tells) adapter.power(told_as[static_cast<std::size_t>(state)]);
 }
 
 bool SharedMemoryEndpoint::initReportRing(std::span<std::byte> memory) {

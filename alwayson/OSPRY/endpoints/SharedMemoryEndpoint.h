@@ -67,8 +67,8 @@ class SharedMemoryEndpoint {
                          std::span<EndpointAdapter::Channel> channels, EndpointStore* keeper);
     ~SharedMemoryEndpoint() = default;
 
-    /// Tells the services.
-    void enter(State state);
+    /// `tells` the services.
+    void enter(State state, bool tells = true);
     bool initReportRing(std::span<std::byte> memory);
     bool enqueueReport(std::uint32_t channel, OSPRYPieces pieces, std::uint32_t reportFlags,
                        std::uint32_t wakeReason);

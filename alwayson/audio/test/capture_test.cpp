@@ -328,7 +328,10 @@ TEST_F(Audio, AWakeHintLeavesAChainAsItWas) {
     ASSERT_TRUE(sound.set(node::input, kSupportsListeningOnGestureProp, 1));
     ASSERT_TRUE(sound.set(node::input, kListenOnGesture, 1));
     ASSERT_TRUE(capture() && hub.sleep());
-    ASSERT_TRUE(inside([] { OSPRY_wakehint_send(); }) && hub.pass(100'000) && hub.wake());
+    ASSERT_TRUE(inside([] { OSPRY_wakehint_send(); }) && hub.pass(100'000));
+    EXPECT_EQ(hub.endpoint(hub.find(sound.audio_service)->endpoint).store.used(), 0u)
+        << "it still sleeps";
+    ASSERT_TRUE(hub.wake());
     EXPECT_TRUE(sound.set(node::input, kIORunning, 0));
     EXPECT_TRUE(sound.set(node::input, AudioNodeProperties::kPreWarmed, 0));
     for (const Code state : {AudioNodeStates::kReady, AudioNodeStates::kRunning})
