@@ -305,10 +305,13 @@ void RearPairFlow::SdoFUpdateGMSData() {
     points->Invalidate();
     *static_cast<std::uint16_t*>(points->DataPointer()) = static_cast<std::uint16_t>(count);
     WriteBackDataCacheRange(points->DataPointer(), gms_header_size);
-    if (const HeldBuffer& copy = out.outBuf[DepthOutputs::GMS]) {
-        const std::size_t size =
-            std::min(copy->Size(), gms_header_size + count * sizeof(sCIspGMSPoint));
+    if (const HeldBuffer& copy = out.outBuf[DepthOutputs::GMS];
+        copy && copy->Size() >= gms_header_size) {
+        const std::size_t fitting =
+            std::min(count, (copy->Size() - gms_header_size) / sizeof(sCIspGMSPoint));
+        const std::size_t size = gms_header_size + fitting * sizeof(sCIspGMSPoint);
         std::memcpy(copy->DataPointer(), points->DataPointer(), size);
+        *static_cast<std::uint16_t*>(copy->DataPointer()) = static_cast<std::uint16_t>(fitting);
         WriteBackDataCacheRange(copy->DataPointer(), size);
     }
 }

@@ -68,7 +68,8 @@ struct RearPairOf : Rig {
     void streaming(const std::function<void()>& body) {
         Rig::streaming([&] {
             Pool maps("RearMaps", 24, 1280 * 480, 1280), points("RearPoints", 1, 64064),
-                copies("Copies", 24, 64064, 64064), blocks("Blocks", 24, 2048);
+                copies("Copies", 24, Rig::points_size, Rig::points_size),
+                blocks("Blocks", 24, 2048);
             CPipe aligned("Corrections", nullptr, 32);
             CObject reader("Reader", nullptr);
             aligned.AttachFilter(&reader);

@@ -56,6 +56,15 @@ TEST_F(RearPair, FramesWithTheSameTagAreComparedWhicheverComesFirst) {
     });
 }
 
+TEST_F(RearPair, TheHostsListTellsAsManyMatchesAsItHas) {
+    points_size = gms_header_size + 100 * sizeof(sCIspGMSPoint);
+    streaming([&] {
+        find_matches(0);
+        pass(wide, 1), pass(tele, 1);
+        EXPECT_EQ(*sent(*to_sink).at(0).buffers[3].as<std::uint16_t>(), 100);
+    });
+}
+
 /// Tags and corrections begin anew.
 TEST_F(RearPair, ASecondStartKnowsNothingOfTheStreamBefore) {
     streaming([&] {
