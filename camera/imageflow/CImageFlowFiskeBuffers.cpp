@@ -20,12 +20,6 @@ CBufferPoolDiscrete& as_discrete(CBufferPool* pool) {
     return *static_cast<CBufferPoolDiscrete*>(pool);
 }
 
-/// Frames go on meanwhile. Memory that was never provided isn't now, either.
-bool extend(PoolMemory& memory, CBufferPool* buffers, std::size_t count) {
-    return !memory || count <= memory.Count() ||
-           memory.Provide(as_discrete(buffers), {}, count, memory.PlanesGet());
-}
-
 /// What a host can add to the statistics of a stream: the finest grid of tiles, and the local
 /// histograms with their eight blocks by six.
 constexpr std::size_t statistics_growth =
@@ -174,36 +168,21 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
         return -1;
     }
     // Its history may have been shorter.
-    if (!still && Granted(ch, extend(common.memory, common.pool, count), "more raw frames") != 0)
-        return -1;
+    if (!still && ImageCaptureLocalRawOutExtend(ch, count) != 0) return -1;
     graph_.Bind(ch, pin, common.pool);
     return 0;
 }
 
-/// A frame that is kept also keeps its thumbnail and its hues, whoever has lent its raw buffer.
 int CImageFlowFiske::ImageCaptureLocalRawOutExtend(std::size_t ch, std::size_t count) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     const bool common = fiske.localRawPool == RAW_POOL_COMMON;
-    if (PoolMemory& raw = common ? commonRaw_[false].memory : fiske.icRawBufferOut; raw) {
-        CBufferPool* const buffers =
-            common ? commonRaw_[false].pool : graph_.Pool(ch, pool(FILTER_IC, CIC_POOL_RAW_1));
-        const bool ok = count <= rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1) &&
-                        extend(raw, buffers, count);
-        if (Granted(ch, ok, "more raw frames") != 0) return -1;
-    }
-
-    const auto extend_maps = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index,
-                                 std::size_t maps) {
-        if (own)
-            return extend(own, graph_.Pool(ch, pin), std::min<std::size_t>(maps, own_thumbnails));
-        return !Channel(ch).bCommonHRBuffer ||
-               extend(CommonGet().memory[index], CommonGet().buffPools[index],
-                      std::min<std::size_t>(maps, common_thumbnails));
-    };
-    const bool ok =
-        extend_maps(thumbnail_pool, fiske.thumbnailBuffer, BUFFPOOL_THUMBNAIL, count) &&
-        extend_maps(hue_map_pool, fiske.hueMapBuffer, BUFFPOOL_HUEMAP, hue_map_count(count));
-    return Granted(ch, ok, "more thumbnails and hue maps");
+    PoolMemory& memory = common ? commonRaw_[false].memory : fiske.icRawBufferOut;
+    if (!memory || count <= memory.Count()) return 0;
+    CBufferPool* const buffers =
+        common ? commonRaw_[false].pool : graph_.Pool(ch, pool(FILTER_IC, CIC_POOL_RAW_1));
+    const bool ok = count <= rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1) &&
+                    memory.Provide(as_discrete(buffers), {}, count, memory.PlanesGet());
+    return Granted(ch, ok, "more raw frames");
 }
 
 /// The channel's next stream may do without them, and has no share in its partner's then.
@@ -233,17 +212,14 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
     Common& common = CommonGet();
     const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index, std::uint32_t tag,
                              std::size_t count, const Planes& planes) {
-        // The partner may stream already, with smaller ones, or with fewer.
-        PoolMemory& shares = common.memory[index];
+        // The partner may stream already, with smaller ones.
+        const PoolMemory& shares = common.memory[index];
         if (Channel(ch).bCommonHRBuffer && (!shares || shares.PlanesGet().hold(planes))) {
-            const Planes chosen = shares ? shares.PlanesGet() : planes;
-            if (!shares.Provide(as_discrete(common.buffPools[index]), shared(tag),
-                                std::max(count, shares.Count()), chosen))
-                return false;
+            if (!shares && !Provide(index, shared(tag), count, planes)) return false;
             graph_.Bind(ch, pin, common.buffPools[index]);
         } else {
             // Two cameras may share more than one has room for.
-            if (!own.Provide(as_discrete(graph_.Pool(ch, pin)), shared(tag),
+            if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag),
                              std::min<std::size_t>(count, own_thumbnails), planes))
                 return false;
             graph_.Bind(ch, pin, ch, pin);

@@ -62,9 +62,9 @@ inline constexpr PoolRow common_pools[] = {
 inline constexpr PoolRow fiske_pools[] = {
     {FILTER_IC, PLAIN, "StillLocalRaw", {DISCRETE, still_raw_buffers, 0, raw_alignment},
      IMAGEFLOW_POOL(FILTER_IC, CIC_POOL_RAW_SIFR)},
-    {FILTER_IC, PLAIN, "FEPThumb", {DISCRETE, own_thumbnails, 0, 64},
+    {FILTER_IC, PLAIN, "FEPThumb", {STATIC, own_thumbnails, 0, 64},
      IMAGEFLOW_POOL(FILTER_IC, CIC_POOL_NON_IMAGE)},
-    {FILTER_TIMEMACHINE, PLAIN, "HueMap", {DISCRETE, own_thumbnails, 0, 64},
+    {FILTER_TIMEMACHINE, PLAIN, "HueMap", {STATIC, own_thumbnails, 0, 64},
      IMAGEFLOW_POOL(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_HUEMAP)},
     {FILTER_KEY, CHANNEL, "keyPool", {STATIC, channel_depth, 108, 64},
      IMAGEFLOW_POOL(FILTER_KEY, CKEYPOINT_POOL_0)},
@@ -97,10 +97,10 @@ constexpr std::array<Pin, 2> in_both_flows(std::size_t index) {
 
 #define IMAGEFLOW_INDEX(index) index, "buffPools[" #index "]"
 inline constexpr FlowPoolRow flow_pools[] = {
-    {IMAGEFLOW_INDEX(BUFFPOOL_THUMBNAIL), "FEPThumb", {DISCRETE, common_thumbnails, 0, 64}},
+    {IMAGEFLOW_INDEX(BUFFPOOL_THUMBNAIL), "FEPThumb", {STATIC, common_thumbnails, 0, 64}},
     {IMAGEFLOW_INDEX(BUFFPOOL_TM_META), "TMMeta", {STATIC, stills_under_way, sizeof(sMetaData), 8},
      {pool(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_META)}},
-    {IMAGEFLOW_INDEX(BUFFPOOL_HUEMAP), "HueMap", {DISCRETE, common_thumbnails, 0, 64}},
+    {IMAGEFLOW_INDEX(BUFFPOOL_HUEMAP), "HueMap", {STATIC, common_thumbnails, 0, 64}},
     {IMAGEFLOW_INDEX(BUFFPOOL_DPC_STAT), "VFlowDPCStat", {STATIC, 14, 16444, 64},
      in_both_flows(VFLOWFISKE_BUFFER_POOL_DPC_STAT)},
     {IMAGEFLOW_INDEX(BUFFPOOL_RGBHIST), "rgbHist2Tone", {STATIC, 6, 4096, 8},

@@ -53,8 +53,8 @@ TEST_F(GraphBuffers, SharedOnesGoWithTheirLastChannel) {
     with_channels([&](Flow& flow) {
         flow.Open(2);
         flow.Stream(2); // which has buffers of its own
+        flow.ThumbnailBufCountSet(0, 4);
         for (const std::size_t ch : {0, 1}) {
-            flow.ThumbnailBufCountSet(ch, 4 + ch);
             EXPECT_EQ(flow.RequestMBNRBuffers(ch, 1920, 1080), 0);
             EXPECT_EQ(flow.RequestAuxsclPYRBuffers(ch, 640 >> ch, 480, false, 4, 0), 0);
             flow.EnableCommonHRBuffer(ch, true);
@@ -63,22 +63,18 @@ TEST_F(GraphBuffers, SharedOnesGoWithTheirLastChannel) {
             flow.ImageCaptureLocalRawOutEnable(ch, 640, 512, 48, 20, false, false);
             flow.Stream(ch);
         }
-        EXPECT_EQ(flow.Pool("FlowFEPThumb").BufferInPoolGet(), 5) << "the second wants more";
+        EXPECT_EQ(flow.Pool("FlowFEPThumb").BufferInPoolGet(), 4);
         EXPECT_EQ(flow.Pool("FlowFEPThumb").BufferSizeGet(), 2u * 76 * 256);
         EXPECT_EQ(flow.Pool("FlowHueMap").BufferInPoolGet(), 8);
         EXPECT_EQ(flow.Pool("FlowHueMap").BufferSizeGet(), 1216u * 19);
 
-        {
-            const HeldBuffer kept(flow.Pool("FlowFEPThumb").Get(0));
-            EXPECT_EQ(flow.ImageCaptureLocalRawOutExtend(0, 24), 0);
-        }
         const auto lent = [&] {
             return std::vector{blocks("LOWB"), blocks("HIGB"), blocks("PYRY"), blocks("PYRU"),
                                blocks("HRTN"), blocks("HRHM"), blocks("LRAW")};
         };
         flow.ChannelStop(0);
         flow.ImageCaptureLocalRawOutDisable(0);
-        EXPECT_THAT(lent(), testing::ElementsAre(3, 3, 5, 0, 24, 24, 24));
+        EXPECT_THAT(lent(), testing::ElementsAre(3, 3, 5, 0, 1, 1, 20));
         flow.ChannelStop(1);
         flow.ImageCaptureLocalRawOutDisable(1);
         EXPECT_THAT(lent(), testing::Each(0));

@@ -164,7 +164,7 @@ TEST_F(GraphAtRandom, EverythingEndsAsItBegan) {
             flow.reset();
             const auto after = in_use();
             // The host's own lists grow to their size at first, and rarely later.
-            constexpr std::size_t heap = 0, growth_of_lists = 8192;
+            constexpr std::size_t heap = 0, growth_of_lists = 4096;
             if (seed == 0) before[heap] = after[heap];
             ASSERT_LE(after[heap], before[heap] + growth_of_lists) << "sequence " << seed;
             ASSERT_TRUE(
