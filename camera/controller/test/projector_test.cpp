@@ -245,6 +245,33 @@ TEST_F(ObedientProjector, HasNoSlowFramesFromAnExposureByHandWhenThatIsAutomatic
     EXPECT_GT(frames, 3u);
 }
 
+/// Faces are looked for in those of its frames that had been lit for them.
+TEST_F(ObedientProjector, StaysDarkInAFilmThatTellsOfItsLight) {
+    constexpr unsigned a_while = 300; // milliseconds
+    auto& files = camera.rpc().files;
+    std::uint32_t light = 0;
+    chip::CameraStream stream(camera, infrared);
+    stream.on_delivery = [&](const chip::CameraHost::Delivery& it) {
+        const auto raw = it.of(CISP_POOL_RAW), block = it.of(CISP_POOL_META);
+        light = HostBlock(block.data(), block.size()).section<sCIspMetaDataSharedAE>()->faceLight;
+        if (light == 0 || files.contains("film.meta")) return;
+        files["film.raw"].assign(raw.begin(), raw.end());
+        files["film.meta"].assign(block.begin(), block.end());
+    };
+    const auto start_stream = [&] {
+        return stream.configure(chip::DepthCamera::whole_sensor) && stream.start();
+    };
+    ASSERT_TRUE(depth.stop() && depth.configure({CISP_META_DATA_AE}) && start_stream() &&
+                tell<CISP_CMD_CH_KVZ_START>({.mode = KVZ_FLOW_ATTENTION}));
+    pass(a_while);
+    ASSERT_TRUE(stream.stop() && camera.ask<CISP_CMD_RPC_ENABLE>({.enable = 1}) &&
+                tell<CISP_CMD_CH_REPLAY>({.name = "film", .frames = 1, .loopback = 1}) &&
+                start_stream());
+    pass(a_while);
+    EXPECT_EQ(light, STROBE_TYPE_FLOOD);
+    EXPECT_EQ(pulses_in(a_while), 0u);
+}
+
 /// The sensor's exposure is the pulse, and its driver knows nothing of such a write.
 TEST_F(ObedientProjector, StaysDarkUnderASensorThatItsHostHasWrittenTo) {
     constexpr unsigned a_while = 300; // milliseconds

@@ -192,6 +192,8 @@ void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
         ae.sifrAG = host->sifrGainAnalog;
         ae.sifrSensorDigitalGain = host->sifrGainSensor;
         ae.sifrDG = host->sifrGainDigi;
+        ae.strobePattern = host->strobePattern;
+        ae.irMarker = host->faceLight != 0 ? host->irValueA : -1;
     }
     if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>()) {
         std::int32_t* const sets[] = {meta.blc.average[1], meta.blc.latest[0], meta.blc.latest[1]};
