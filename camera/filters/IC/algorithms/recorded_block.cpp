@@ -3,6 +3,7 @@
 #include "camera/bases/command.h"
 #include "camera/common/SysUtil.h"
 #include "camera/filters/IC/algorithms/gains.h"
+#include "camera/records/host/section_of_pulse.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_faces.h"
@@ -195,6 +196,8 @@ void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
         ae.strobePattern = host->strobePattern;
         ae.irMarker = host->faceLight != 0 ? host->irValueA : -1;
     }
+    if (const auto* const projector = block.section<sCIspMetaDataSharedProjector>())
+        ae.strobeSubMode = projector->variant;
     if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>()) {
         std::int32_t* const sets[] = {meta.blc.average[1], meta.blc.latest[0], meta.blc.latest[1]};
         for (std::size_t set = 0; set < std::size(sets); ++set)

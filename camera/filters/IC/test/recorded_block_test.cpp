@@ -1,6 +1,7 @@
 #include "camera/filters/IC/algorithms/recorded_block.h"
 
 #include "camera/records/host/preset.h"
+#include "camera/records/host/section_of_pulse.h"
 #include "camera/records/host/sections.h"
 #include "camera/records/host/sections_3a.h"
 #include "camera/records/host/sections_faces.h"
@@ -126,6 +127,15 @@ TEST(RecordedBlock, CheckpointsAreCarriedWhileTheHostMovesSections) {
     });
     for (int n = 0; n < 100'000; ++n)
         ic::checkpoints_copy(it.recorded, it.frame, 0);
+}
+
+/// The depth filter looks for it.
+TEST(RecordedBlock, AFilmsFrameHasTheCodeWordThatItsProjectorShowed) {
+    const ReplayedFrame it;
+    it.recorded.section<sCIspMetaDataSharedProjector>()->variant = 2;
+    const auto meta = std::make_unique<sMetaData>();
+    ic::replayed_settings_restore(it.recorded, *meta);
+    EXPECT_EQ(meta->ae.strobeSubMode, 2u);
 }
 
 TEST(RecordedBlock, AUsedBufferHasNoKeyPointsBeforeItsFrameHas) {
