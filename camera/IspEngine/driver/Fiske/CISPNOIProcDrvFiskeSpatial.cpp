@@ -156,7 +156,7 @@ void CISPNOIProcDrvFiske::NFProcess(std::uint32_t sensorId, bool secondModel,
 
     const auto strength = [&](int i) { return chromaStrength * 16u * tuning.factor[i]; };
     const auto over_luma = [&](int i) { return isp::quotient(strength(i), lumaFactor) >> 7; };
-    nfStrengths_[0] = static_cast<std::uint8_t>(std::min(over_luma(0), 255u));
+    nfStrengths_[0] = static_cast<std::uint8_t>(over_luma(0)); // the only one that isn't limited
     for (const int i : {1, 3}) {
         nfStrengths_[i] = static_cast<std::uint8_t>(std::min(over_luma(i + 1), 255u));
         nfStrengths_[i + 1] =

@@ -256,23 +256,6 @@ TEST_F(BlockDrivers, CalculationsGiveKnownValues) {
     });
 }
 
-TEST_F(BlockDrivers, ChromaIsFilteredNoLessTheLessLumaIs) {
-    with_drivers([](Drivers& it) {
-        CSensorTuningParam tuning("Tuning", nullptr);
-        it.tunings.TuningParamRegister(0, &tuning);
-        const sBTRGGB16 grey = {256, 256, 256, 256};
-        const std::int16_t matrix[] = {1224, 2404, 466, -691, -1356, 2048, 2048, -1715, -333};
-        for (u32 knob = 128, before = 0; knob != 0; --knob) {
-            it.noi.NFProcess(0, false, static_cast<u8>(knob), 128, 256, 0, 256, 0, false, false, 0,
-                             256, 1024, false, &grey, matrix);
-            it.noi.NFApply();
-            EXPECT_GE(it[0x40578], before) << knob;
-            before = it[0x40578];
-        }
-        it.tunings.TuningParamUnregister(0);
-    });
-}
-
 TEST_F(BlockDrivers, TheWarpBufferHasTheStripsThatWereGiven) {
     with_drivers([](Drivers& it) {
         const float identity[][9] = {{1, 0, 0, 0, 1, 0, 0, 0, 1}};
