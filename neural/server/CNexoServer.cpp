@@ -55,7 +55,7 @@ int CNexoServer::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
         CLogger::Print("CNexoServer Property Operation(%s): id %d \n",
                        opcode == propertyWrite ? "W" : "R", id);
     } else if (opcode == programSetup) {
-        CmdProgramSetup();
+        programSetupDone_ ? CmdRefuse() : CmdProgramSetup();
     } else {
         CLogger::Print("Got an unknown Command\n");
         CmdRefuse();

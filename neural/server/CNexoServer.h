@@ -23,7 +23,7 @@ class CNexoServer final : public CFilter {
     // --- for the controller's task ---
     void RegSapService();
     bool SapRegistered() const { return sapRegistered_; }
-    int ProgramSetup(); ///< at each binding; comes back when it is done
+    int ProgramSetup(); ///< comes back when it is done; -1 the second time
     int ProgramCount() const { return programs_; }
     bool HasProgram(std::uint32_t programId) const;
     bool HasProcess(std::uint32_t processId) const;
@@ -91,7 +91,7 @@ class CNexoServer final : public CFilter {
     void* progInTd[maxProgramServerSupported] = {};
     ProgProcInfo progProcInfo[maxProgramServerSupported];
     int programs_ = 0;
-    bool sapRegistered_ = false;
+    bool sapRegistered_ = false, programSetupDone_ = false;
 
     const SEMA news_ = neural::signal_semaphore("news != (SEMA)0");
     pellum::mediabus::Inbox requests_{callsInFlight};

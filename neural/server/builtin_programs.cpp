@@ -12,16 +12,16 @@
 /// networks.S: a descriptor for each slot, then the sections. Addresses count from its start.
 extern "C" const std::byte builtin_networks[];
 
-/// A later binding sets up the networks that the host had no room for.
 void CNexoServer::CmdProgramSetup() {
-    NEURAL_TRACE(debugLevel_, "CmdProgramSetup starting %d", programs_ != 0);
+    NEURAL_TRACE(debugLevel_, "CmdProgramSetup starting %d", programSetupDone_);
     for (std::uint32_t slot = 0; slot < maxProgramServerSupported; ++slot) {
         const char* const name = neural::link::slots[slot].name;
-        if (name == nullptr || progProcInfo[slot].valid || InitProgrm(slot)) continue;
+        if (name == nullptr || InitProgrm(slot)) continue;
         PELLUM_ERROR(debugLevel_, "%s: network %s can't be set up, slot %d stays empty", NameGet(),
                      name, slot);
         ProgramRelease(slot);
     }
+    programSetupDone_ = true;
 }
 
 /// Loading rewrites the TDs, so they are copied. All else is used where it lies.

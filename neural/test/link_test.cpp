@@ -38,14 +38,6 @@ TEST_F(NeuralLink, ANetworkWithoutRoomLeavesItsSlotEmpty) {
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("z415_od, compiler")));
     // The TDs and the process of each of the seven.
     EXPECT_EQ(host.link().memory().blocks().size(), blocks + 2 * 7);
-
-    ASSERT_EQ(status_of(CQEL_CMD_IPC_ENDPOINT_UNSET, endpoint()), CQEL_STATUS_SUCCESS);
-    ASSERT_TRUE(host.unload(0));
-    ASSERT_EQ(status_of(CQEL_CMD_IPC_ENDPOINT_SET, endpoint()), CQEL_STATUS_SUCCESS);
-    host.set(neural::property::print_server_programs, 0);
-    host.rest(1);
-    EXPECT_THAT(log, testing::HasSubstr("z415_od, compiler"));
-    EXPECT_EQ(host.link().memory().blocks().size(), blocks + 2 * 8);
 }
 
 TEST_F(NeuralLink, OnlyTheRingsThatAreBoundStayWired) {

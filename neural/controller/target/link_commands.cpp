@@ -65,8 +65,8 @@ eCQelCmdStatus CNEXOController::CmdEndpointSet() {
     if (!pServer_->SapRegistered()) {
         pServer_->RegSapService();
         pServer_->Start();
+        pServer_->ProgramSetup();
     }
-    pServer_->ProgramSetup();
     pDMBus_->Start();
     hRpc_->TracePost2Host(endpoint_class, trace_bind + 1);
     return CQEL_STATUS_SUCCESS;
