@@ -10,9 +10,9 @@
 
 namespace camera {
 
-/// From linear light to the signal of BT.709; 1 is white.
+/// From linear light to the signal of BT.709; 1 is white. A float of 0.018 is above the knee.
 constexpr double bt709(double x) {
-    return x < 0.018 ? 4.5 * x : 1.099 * __builtin_pow(x, 0.45) - 0.099;
+    return x < 0.018f ? 4.5 * x : 1.099 * __builtin_pow(x, 0.45) - 0.099;
 }
 
 /// BT.709 at i / 256, up to 65280.
