@@ -86,8 +86,8 @@ void resample(const std::uint16_t* gains, std::size_t pitch, const sLSCChannel& 
 std::uint32_t magnification(std::uint32_t length, std::uint32_t origin, std::uint32_t calibrated,
                             const char* complaint) {
     const std::uint32_t whole = length + 2 * origin, times = whole * 256 / calibrated;
-    if (times <= 256) return 256;
-    // Some sensors' first mode leaves out the array's border, and names a sound grid.
+    // A grid that covers the picture is used as it is, unless it comes from a binned one.
+    if (times <= 256 || (calibrated >= length && times < 384)) return 256;
     if (calibrated < length && whole % calibrated != 0)
         CLogger::Print(complaint, whole, calibrated);
     return times;

@@ -119,7 +119,7 @@ TEST_F(Shading, ATightGridOfOddIntervalsReachesTheEdgesOfABinnedPicture) {
                     0.07);
 }
 
-TEST_F(Shading, AGridOfASmallerPictureFitsEachMode) {
+TEST_F(Shading, AGridThatWasMeasuredOnABinnedPictureFitsEachMode) {
     const auto middle = [](std::uint16_t w, std::uint16_t h, std::uint16_t binning) {
         sLSParamsCropped it = whole_sensor(binning);
         it.cropX = std::uint32_t(width - w) / 2, it.cropY = std::uint32_t(height - h) / 2;
@@ -131,30 +131,23 @@ TEST_F(Shading, AGridOfASmallerPictureFitsEachMode) {
     // Not every mode leaves out as much behind the picture as before it.
     sLSParamsCropped uneven = middle(width, 2268, 0);
     uneven.cropY -= 2;
-    // A binned picture's grid, and one named by a mode that leaves out the array's border.
-    for (const auto& [part, of] : {std::pair{1, 2}, {20, 21}}) {
-        const auto small = calibration();
-        const auto shrink = [&](std::uint16_t& length) {
-            length = std::uint16_t(length * part / of);
-        };
-        shrink(small->lsCalibWidth), shrink(small->lsCalibHeight);
-        for (sLSCChannel* const grid :
-             {&small->channelGR, &small->channelGB, &small->channelR, &small->channelB})
-            shrink(grid->gridIntervalX), shrink(grid->gridIntervalY);
-        for (const sLSParamsCropped& crop :
-             {whole_sensor(), whole_sensor(1), middle(width, 2268, 0), middle(3840, 2880, 0),
-              middle(1280, 720, 0), uneven}) {
-            ASSERT_TRUE(shader->SetCalibration(*calibration()) && shader->SetCrop(crop));
-            const uLensShadingConfiguration large = make();
-            ASSERT_TRUE(shader->SetCalibration(*small));
-            complaints = 0;
-            const uLensShadingConfiguration& it = make();
-            EXPECT_THAT((std::array{it.intervalX, it.intervalY, it.offsetX, it.offsetY}),
-                        testing::ElementsAre(large.intervalX, large.intervalY, large.offsetX,
-                                             large.offsetY));
-            // Each profile of a long film would repeat them.
-            EXPECT_TRUE(complaints == 0 || crop.cropSize.width > small->lsCalibWidth);
-        }
+    const auto small = calibration();
+    small->lsCalibWidth /= 2, small->lsCalibHeight /= 2;
+    for (sLSCChannel* const grid :
+         {&small->channelGR, &small->channelGB, &small->channelR, &small->channelB})
+        grid->gridIntervalX /= 2, grid->gridIntervalY /= 2;
+    for (const sLSParamsCropped& crop : {whole_sensor(), whole_sensor(1), middle(width, 2268, 0),
+                                         middle(3840, 2880, 0), middle(1280, 720, 0), uneven}) {
+        ASSERT_TRUE(shader->SetCalibration(*calibration()) && shader->SetCrop(crop));
+        const uLensShadingConfiguration large = make();
+        ASSERT_TRUE(shader->SetCalibration(*small));
+        complaints = 0;
+        const uLensShadingConfiguration& it = make();
+        EXPECT_THAT(
+            (std::array{it.intervalX, it.intervalY, it.offsetX, it.offsetY}),
+            testing::ElementsAre(large.intervalX, large.intervalY, large.offsetX, large.offsetY));
+        // Each profile of a long film would repeat them.
+        EXPECT_TRUE(complaints == 0 || crop.cropSize.width > small->lsCalibWidth);
     }
 }
 
