@@ -107,6 +107,7 @@ void CAutoFocusAD5842::APSCalibrationDataSet(const sApsCalData* data) {
     const float perDegree = eflTemperatureCoe_; // these modules don't say
     sensors_.Calibrate(*data);
     CAutoFocusAD584x::APSCalibrationDataSet(data);
+    velocity_.runs = focus::VelocityFilter::settling; // it drives the lens at once
     SetEFLTemperatureCoe(perDegree);
 }
 

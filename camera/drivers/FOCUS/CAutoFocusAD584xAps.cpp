@@ -46,7 +46,7 @@ void CAutoFocusAD584x::APSCalibrationDataSet(const sApsCalData* data) {
     eflTemperatureCoe_ = optics_.perDegree = data->EFL_Model_Temp_COE;
     APSGetFocusOffset();
     offsetEstimateBESC_ = 0;
-    velocity_.Restart();
+    velocity_.Reset();
     apsLastPosition_ = apsLastZ_ = feedback_ = z(Neutral());
 
     const focus::Module& module = model_.ModuleRow();
@@ -360,8 +360,10 @@ void CAutoFocusAD584x::APSMoveToPositionVelOL(int height, int* applied) {
     const float target = HeldHeight(height), smooth = velocity_.Smooth(target);
     const float drive = smooth + velocity_.Damp(LastLinear(), velGain_);
     const float slope = OpenLoopSlope(smooth);
-    Move(slope * coil.CodesPerMilliampere() * (drive - coil.Rest(currentGravityZ_)), slope,
-         z(target), 0, applied);
+    Move(velocity_.Drives()
+             ? slope * coil.CodesPerMilliampere() * (drive - coil.Rest(currentGravityZ_))
+             : 0,
+         slope, z(target), 0, applied);
 }
 
 void CAutoFocusAD584x::APSMaintainDACVelOL() {
@@ -373,7 +375,9 @@ void CAutoFocusAD584x::APSMaintainDACVelOL() {
     const float slope = coil.Bounded(
         moveGain_ * coil.AroundNeutral().secant(um(static_cast<int>(apsLastTarget_))), 0.8f, 1.2f);
     const int code =
-        FocusCode(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth));
+        velocity_.Drives()
+            ? FocusCode(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth))
+            : 0;
     if (code != lastCode_) WriteCode(code);
     velOLTargetCode_ = held; // which the damping doesn't change
 }

@@ -276,6 +276,19 @@ TEST_F(FloatingLens, GoesToAHeightWithoutALoop) {
     });
 }
 
+TEST_F(FloatingLens, RestsForThreeSamplesWhenANewRecordsMovesBeginSoftly) {
+    with_each([&](const Fitting& it) {
+        if (it.is_older) return; // its moves are only damped
+        for (const bool rests : {true, true, true, false}) {
+            int applied = 0;
+            driver->APSMoveToPositionVelOL(fixed(250), &applied);
+            short code = 0;
+            driver->APSGetRawActuatorValue(&code);
+            EXPECT_EQ(code == driver->APSGetZeroCode(), rests);
+        }
+    });
+}
+
 TEST_F(FloatingLens, GoesSidewaysHoweverItsSensorsAreMounted) {
     with_bus([&] {
         for (const Fitting& it : fittings)

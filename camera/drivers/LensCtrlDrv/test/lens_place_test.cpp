@@ -1011,6 +1011,8 @@ TEST_F(LensPlace, GravityLimitsACodeAlikeInAllModesThatGoByCodes) {
 TEST_F(LensPlace, ALensStaysWhereItIsWhenItIsHeldSoftly) {
     with_each(knows_heights, [&](const Kind& kind, Lens&, Camera& camera) {
         camera.start();
+        camera.loops().ApsModeSet(LC_APS_MODE_HELD);
+        camera.run(50); // a new record's first samples have no current
         for (const int height : {120, 180}) {
             camera.loops().ApsModeSet(LC_APS_MODE_GCOL);
             camera.loops().ApsPositionSet(height << 8);
