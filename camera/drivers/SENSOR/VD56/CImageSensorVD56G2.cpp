@@ -73,7 +73,7 @@ int CImageSensorVD56G2MI::BootSequence(unsigned int mode) {
     Send({imx::pause(20)});
     chipStatus_ = Preboot();
     UpdateTimeStamp("BootSequence clk");
-    if (!hostSequence_ && (IsProvisioned() || chipStatus_ == 0)) {
+    if (!hostSequence_ && IsProvisioned()) {
         booted_ = false;
         if ((mode & own_key) == 0) StatusRegistersDump();
         return 0;
