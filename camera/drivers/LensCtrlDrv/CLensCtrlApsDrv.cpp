@@ -69,11 +69,8 @@ void CLensCtrlApsDrv::ApsInit() {
     const auto cal = pellum::try_make<sApsCalData>();
     if (cal == nullptr) return;
     const bool known = pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0;
-    // Of a blank memory the sensor makes a record of zeros, and of one that it can't read a record
-    // that names the module, but doesn't tell how a current moves the lens.
-    const bool isNameless = cal->ProjectVersion == 0 && cal->CameraBuild == 0;
-    const bool hasCoil = cal->vcmSensitivity != 0 || cal->vcmSensitivityHighPrecision != 0;
-    const bool blank = HasAps() && (isNameless || !hasCoil);
+    // Of a blank memory the sensor makes a record of zeros.
+    const bool blank = HasAps() && cal->ProjectVersion == 0 && cal->CameraBuild == 0;
     if (known && !blank) {
         pAF->APSCalibrationDataSet(cal.get());
     } else if (blank) {

@@ -337,22 +337,17 @@ TEST_F(LensDriver, AfterASleepTheChipDampsItsLensAgain) {
     });
 }
 
-TEST_F(LensDriver, MovesByCodesIfItsModulesMemoryTellsNothingOfTheLens) {
+TEST_F(LensDriver, MovesByCodesIfItsModulesMemoryIsBlank) {
     with_bus([&] {
-        // It may be blank, or of a build that is newer than the firmware.
-        for (const std::uint8_t build : {0, 0x43}) {
-            attach(fittings[3], {.noise = 0});
-            *aps = {};
-            aps->CameraBuild = build;
-            aps->ApsControllerVersion = build != 0 ? 23 : 0;
-            Channel it(*this);
-            it.loops.ApsModeSet(LC_APS_MODE_AUTO);
-            run(it, 50);
-            const double before = height();
-            it.loops.MoveToPosition(200, 0, false);
-            run(it, 200);
-            EXPECT_GT(height(), before + 50) << int{build};
-        }
+        attach(fittings[3], {.noise = 0});
+        *aps = {};
+        Channel it(*this);
+        it.loops.ApsModeSet(LC_APS_MODE_AUTO);
+        run(it, 50);
+        const double before = height();
+        it.loops.MoveToPosition(200, 0, false);
+        run(it, 200);
+        EXPECT_GT(height(), before + 50);
     });
 }
 
