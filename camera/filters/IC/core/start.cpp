@@ -151,13 +151,15 @@ bool CImageCaptureAbrin::SensorProgram() {
     const bool keeps =
         config.warmStartup && hSensor->KeepsConfiguration() && config.index == config.lastIndex;
     if (keeps) hSensor->TotalVSizeSet(SensorConfig().frameLength); // it may have got dark since
+    const u32 lost = hI2C->CounterGet();
     const bool configured = keeps || hSensor->ConfigSet(config.index) == 0;
     if (!configured)
         PELLUM_ERROR(debugLevel_, "%s: the sensor refuses configuration %u", NameGet(),
                      config.index);
     currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
     TestPatternSend();
-    hSensor->CustomSettingsProgram(configured && !keeps);
+    // A write that got lost leaves a register as the host has forced it.
+    hSensor->CustomSettingsProgram(configured && !keeps && hI2C->CounterGet() == lost);
     return configured;
 }
 

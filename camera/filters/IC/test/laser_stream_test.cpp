@@ -177,7 +177,7 @@ TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
     lit({dark}, [&] {
         const std::uint32_t twice = 2 * cameras[0].number(line_length, 2);
         const std::uint8_t values[] = {std::uint8_t(twice >> 8), std::uint8_t(twice)};
-        for (const std::uint16_t count : {0, 2, 0}) {
+        for (const std::uint16_t count : {0, 2, 0, 2}) {
             EXPECT_EQ(camera->Stop(), 0);
             camera->filter.SensorCustomSettingsSet(0, count, addresses, values);
             lights.clear();
@@ -186,6 +186,16 @@ TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
             set(longest, flood);
             EXPECT_EQ(next().flood, count != 0 ? 0 : 225);
         }
+
+        // The sensor misses its new registers, and goes on with the forced ones.
+        camera->filter.SensorCustomSettingsSet(0, 0, addresses, values);
+        cameras[0].fall_silent();
+        camera->filter.SpecialFn(0, 2, 0, 0); // an error of the receiver starts it anew
+        pellum::port::sleep(300);
+        cameras[0].speak_again();
+        set(longest, flood);
+        EXPECT_EQ(cameras[0].number(line_length, 2), twice);
+        EXPECT_EQ(next().flood, 0);
     });
 }
 
