@@ -24,15 +24,16 @@ std::optional<std::uint32_t> SensorExposure::Lost() const {
     return count_ != 0 && !Back(0).isTaken ? std::optional(Back(0).exposure) : std::nullopt;
 }
 
-/// One that was being written when the frame started may hold for the next, or not yet.
+/// One that was on its way when the frame started may hold for the next, or not yet.
 std::optional<std::uint32_t> SensorExposure::After(u64 start) const {
+    constexpr u64 onTheBus = 6000; // a millisecond: who writes doesn't wait for the bus
     u32 longest = 0;
     for (std::size_t age = 0; age < std::min(count_, writes_.size()); ++age) {
         const Entry& it = Back(age);
         if (it.begun >= start) continue;
         if (!it.isTaken) return std::nullopt;
         longest = std::max(longest, it.exposure);
-        if (it.ended < start) return longest;
+        if (it.ended + onTheBus < start) return longest;
     }
     return std::nullopt;
 }

@@ -1,6 +1,7 @@
 // What light a frame gets, and what ends it.
 
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
+#include "camera/filters/IC/algorithms/SensorExposure.h"
 #include "camera/filters/IC/projector/CProjectorControl.h"
 #include "camera/filters/IC/test/front_rig.h"
 #include "camera/records/host/sections_3a.h"
@@ -197,6 +198,16 @@ TEST_F(LaserStream, ItIsDarkUnderASensorWithForcedRegisters) {
         EXPECT_EQ(cameras[0].number(line_length, 2), twice);
         EXPECT_EQ(next().flood, 0);
     });
+}
+
+TEST(SensorExposure, TheLongerOneCountsWhileTheNextIsOnTheBus) {
+    constexpr std::uint32_t longer = 9000, shorter = 500;
+    constexpr std::uint64_t written = 100'000, frame = written + 200; // 33 us later
+    SensorExposure exposure;
+    exposure.Write(0, 10, longer, true);
+    exposure.Write(written - 100, written, shorter, true);
+    EXPECT_EQ(exposure.After(frame), longer);
+    EXPECT_EQ(exposure.After(2 * frame), shorter);
 }
 
 /// The sensor would go on with its old exposure, and nobody would know.
