@@ -648,7 +648,7 @@ TEST_F(LensPlace, LensIsWhereItWasSent) {
     constexpr int events = 25;
     const unsigned seed = from_environment("CAMERA_SEED", 1),
                    stories = from_environment("CAMERA_STORIES", 2);
-    machine.limit_time(std::chrono::hours(10));
+    machine.limit_time(std::chrono::hours(stories));
     with_lens([&] {
         for (const Kind& kind : kinds)
             for (unsigned i = 0; i < stories; ++i) {
