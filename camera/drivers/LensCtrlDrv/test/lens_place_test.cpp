@@ -306,7 +306,8 @@ class Camera final : FocusMoves::Owner {
         sMotionDataMeta it = {};
         it.kind = MOTION_DATA_PROCESSED;
         it.attitude = it.predictedAttitude = {1, shake, -shake, 0};
-        it.gravity = {static_cast<float>(weight().x), 0, static_cast<float>(weight().z)};
+        // Held by a hand, it is another one each time.
+        it.gravity = {static_cast<float>(weight().x), 0, static_cast<float>(weight().z + shake)};
         it.acceleration = it.gravity;
         it.accelerationFlag = 1;
         it.zephTime = IspTimeCodeGet() / 6;
