@@ -38,6 +38,7 @@ class DotWatch {
 
   private:
     void take(const chip::PreviewStream::Picture& picture) {
+        const chip::HeldTime held(host_.host().coprocessor());
         const HostBlock block(picture.metadata.data(), picture.metadata.size());
         const auto* const how = block.section<sCIspMetaDataSharedKeypoints>();
         const auto* const list = block.section<sCIspMetaDataSharedFoundKeypoints>();
