@@ -49,8 +49,8 @@ class Session {
     }
 
     bool follow() {
-        constexpr float far = 2;
-        std::printf("\nWith continuous focus, the card goes to 2 m: position %.0f.\n",
+        constexpr float far = 0.7f; // two steps of a search before the end of the lens's range
+        std::printf("\nWith continuous focus, the card goes to 70 cm: position %.0f.\n",
                     camera_.position_for(far));
         if (!camera_.focus_continuously(AF_CONTINUOUS_ONE_SHOT, true) || !camera_.pass(20))
             return false;
