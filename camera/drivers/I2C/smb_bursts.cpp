@@ -198,6 +198,7 @@ int CSMBusController::Write(unsigned short dev, const unsigned char* reg, unsign
         refusal = Trigger(false, I2C_UPDATE_UNTIMED, 0);
         if (refusal == SMB_OK && !AwaitResult(timeout)) {
             Abandon(nullptr);
+            CounterAdd(1); // with all that was queued before it
             PELLUM_ERROR(debugLevel_, "%s: TS: %f I2C write operation timed out!", NameGet(),
                          TimeCodeSeconds());
         }

@@ -96,6 +96,9 @@ TEST_F(Bus, AWriteToNobodyIsTriedFiveTimesAndLeavesTheBusUsable) {
         EXPECT_THAT(said(), HasSubstr("I2C write (0x11, 0010) failed, retry 5."));
         EXPECT_EQ(bus.Write(present, 0x10, std::uint8_t{7}, 0), SMB_OK);
         EXPECT_EQ(device[0x10], 7);
+        wire.hold_low(true);
+        EXPECT_EQ(bus.Write(present, 0x10, std::uint8_t{8}, 0), SMB_FAILED);
+        EXPECT_EQ(bus.CounterGet(), 10u) << "also if no answer comes at all";
     });
 }
 
