@@ -231,7 +231,7 @@ void CLensCtrlApsDrv::TakeOver(eLCAbsolutePositionSystemMode mode, std::int32_t 
         BeginFrom(height);
 }
 
-/// The loop counts from there, and holds the lens's drive for two samples.
+/// The loop counts from there, and drives the lens for two samples as if it looked up.
 void CLensCtrlApsDrv::BeginFrom(std::int32_t height) {
     apsILTarget = apsILReference = height;
     apsILSettleCount = 2;

@@ -201,8 +201,8 @@ void FocusMoves::StepDone() {
     if (IsTaken() || !StepAgain()) Arrived();
 }
 
-/// The host has sent the lens to a height or a code since, and doesn't want the move's end any
-/// more. Another mode tells other positions, too, but only takes the lens over.
+/// The host has sent the lens to a height or a distance since, and doesn't want the move's end any
+/// more. If it has changed the mode as well, the move goes on.
 bool FocusMoves::IsTaken() const {
     const u16 position = lens_->CurrentPositionGet();
     return lens_->HasGcol() && lastStep_ && lastStep_->mode == aps_mode(channel_) &&

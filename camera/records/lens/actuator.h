@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-/// How the lens is steered where its position can be measured.
+/// How the lens is steered.
 enum eLCAbsolutePositionSystemMode : std::uint32_t {
     LC_APS_MODE_OFF = 0,
     LC_APS_MODE_CLOSED_LOOP = 1,

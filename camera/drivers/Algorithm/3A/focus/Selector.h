@@ -101,8 +101,7 @@ struct Selector {
     bool matrixFocusEarlyOut() const;
     bool tensorFocusEarlyOut() const;
     bool tensorBlurMSharpnessEarlyOut(std::size_t object) const;
-    /// Whether what is measured, the whole frame or a face, has changed by more than this. What it
-    /// shows may still be far away.
+    /// Whether what is measured, the whole frame or a face, has changed by more than this.
     bool SeesChange(u16 percent) const;
 
     /// Where the master camera's focus lies, if that is told, and else the parameters' default.
