@@ -1,5 +1,5 @@
 #pragma once
-// Shows what the firmware can do for its host until the camera's own controller takes this place.
+// Shows what the firmware can do for its host, in the place of the camera's own controller.
 
 #include "camera/test_controller/TestDump.h"
 #include "camera/test_controller/TestLending.h"

@@ -17,7 +17,7 @@ using Action = LendingCommand::Action;
 constexpr std::uint32_t refused = LendingCommand::refused;
 
 CBufferPoolDynamicManagerSynch* build_manager(CObject* parent) {
-    constexpr int priority = 40; // above the controller, and the filters to come
+    constexpr int priority = 40; // above the controller
     char name[CObject::nameSize];
     auto* const manager = pellum::create<CBufferPoolDynamicManagerSynch>(
         "manager != 0", parent->NameAppend(name, "PoolMan"), parent, priority,

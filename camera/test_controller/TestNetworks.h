@@ -1,5 +1,5 @@
 #pragma once
-// Users of the neural accelerator's client, in the place of the filters that will run networks.
+// Users of the neural accelerator's client, in the place of the filters that run networks.
 // The client comes with the first command.
 
 #include "camera/test_controller/network_commands.h"

@@ -1,6 +1,6 @@
 #pragma once
 // The test controller's commands for what `common/` offers: the way back to the host, workers and
-// profilers. Owns what the camera's own controller will own.
+// profilers. Owns what the camera's own controller owns elsewhere.
 
 #include "camera/test_controller/test_commands.h"
 #include "pellum/objects/CObject.h"

@@ -1,5 +1,5 @@
 #pragma once
-// The test controller does with lent buffers, step by step, what filters will do.
+// The test controller does with lent buffers, step by step, what filters do.
 
 #include "camera/test_controller/test_commands.h"
 

@@ -16,8 +16,8 @@ namespace chip {
 class Cameras {
   public:
     /// Board 194 gets an IMX343 and an IMX353 at the rear and an IMX354 in front, board 180 an
-    /// IMX229 and an IMX314; other boards start empty. Their modules are calibrated for the
-    /// scene's optics as they are now. The rear cameras have focus actuators.
+    /// IMX229 and an IMX314; other boards start empty. All modules but the IMX229's are
+    /// calibrated for the scene's optics as they are now. The rear cameras have focus actuators.
     Cameras(CameraBoard& board, std::uint32_t board_id);
     ~Cameras();
 
