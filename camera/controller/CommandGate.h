@@ -16,7 +16,8 @@ class CommandGate {
     bool Load(const void* message, std::uint32_t insize, std::uint32_t outsize);
     /// Whether the sizes fit the record. The owner logs why not.
     bool Admit(const CObject& owner) const;
-    /// Gives the host its answer. Only a command that is done changes more than the status.
+    /// Gives the host its answer. Only a command that is done, or whose row is `flagged`, changes
+    /// more than the status.
     void Store(void* message, eCIspCmdStatus status) const;
 
     uCIspCmd& command() const { return *reinterpret_cast<uCIspCmd*>(copy_.get()); }

@@ -64,8 +64,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = tables;
 
     if (flash) {
-        // At night the flash changes too little for a white balance of its own.
         if (passes_of(meta).secondBracketForm) {
+            // Such a still waits for no white balance of its own, but keeps its frame's.
             d.awbData = meta.awb;
             d.awbData.frameCount = meta.frameCount;
             d.awbData.syncTag = meta.syncTag.tag;

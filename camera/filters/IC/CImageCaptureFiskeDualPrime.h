@@ -75,5 +75,5 @@ class CImageCaptureFiskeDualPrime final : public CImageCaptureFiskePair {
     std::array<bool, cameras> focusDone_ = {}; ///< each one's search, as of the last frame
 
     u32 masterFrameEnded_ = ic::none32; ///< the last whose end has been handled
-    u32 sifrSkipRatio_ = 0;             ///< as the exposure control has last asked for it
+    u32 sifrSkipRatio_ = 0;             ///< as it was last asked for, also by hand
 };

@@ -40,7 +40,8 @@ bool holds_frame(const void* data, std::size_t stride, std::size_t size,
 /// The host's digital gain has the black level's range gain in it, rounded down.
 std::uint16_t without_range_gain(std::uint64_t gain, std::uint32_t rangeGain);
 
-/// What only a replay takes from a block: further black levels, and the second exposure.
+/// What only a replay takes from a block: further black levels, the second exposure, and how the
+/// frame was lit.
 void replayed_settings_restore(const HostBlock& block, sMetaData& meta);
 
 /// Carries what the algorithms knew when a frame was recorded into the block of its replay.

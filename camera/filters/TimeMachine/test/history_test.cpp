@@ -522,7 +522,7 @@ TEST_F(TimeMachine, ABurstKeepsItsNumbersAndColoursWhateverIsOrderedAmidIt) {
                 EXPECT_EQ(tm->SnapShot(0, at(0, true)), 0);
                 EXPECT_EQ(sent().at(0).meta.tm.uBracketingCount, 0);
             }
-        EXPECT_FALSE(is_tuned(next(true))); // each has used its own table up
+        EXPECT_FALSE(is_tuned(next(true))); // the first burst has used up the only table
     });
 }
 

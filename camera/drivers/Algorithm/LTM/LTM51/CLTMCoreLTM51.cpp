@@ -67,7 +67,7 @@ bool CLTMCoreLTM51::Process(const sImageMetaData& frame, std::span<const sCIspFD
         out.meta.gamutRatio = gamutBoundaryRatio(statistics.thumbnail, frame.halfScale);
     const Scene scene = Measure(frame, statistics);
 
-    // Shadows that the exposure ratio leaves black are lifted before the local curves get them.
+    // Shadows that the exposure ratio leaves black are lifted by the global curve.
     const float shadows = std::min(1.0f, 4 * histograms_.lifted[0]) * histograms_.shadowRatio;
     makeScaleGlobLUT(std::min(1.0f, shadows * (scene.stretch - 1) / 8) * scene.luxFactor);
     MakeGradients(scene, rgbCurve);

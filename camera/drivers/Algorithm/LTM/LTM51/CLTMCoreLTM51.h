@@ -1,6 +1,6 @@
 #pragma once
 // From a frame's statistics to the tables of the tone-mapping block: a curve for each block, a
-// global one before them and, if asked for, one for the colours behind them. Process() shows the
+// global one behind them and, if asked for, one for the colours behind both. Process() shows the
 // order of the steps; output.cpp smooths the results over time and writes them.
 
 #include "camera/drivers/Algorithm/LTM/LTM51/allocation.h"

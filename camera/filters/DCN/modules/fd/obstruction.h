@@ -1,5 +1,5 @@
 #pragma once
-// Whether something covers the camera, by a picture of depths.
+// Whether something covers the camera, by the small picture of an infrared frame.
 
 #include "camera/filters/DCN/modules/fd/buffers.h"
 #include "camera/filters/DCN/modules/fd/crops.h"
@@ -8,7 +8,7 @@
 struct FwDetectorOdPreProcConfig {
     char version[8];
     std::uint32_t origImgHeight, origImgWidth;
-    std::uint32_t downImgHeight, downImgWidth; ///< of the picture of depths
+    std::uint32_t downImgHeight, downImgWidth; ///< of the small picture
     char inputName[64];
     FwDetectorNetBufferDesc netInputBufferDesc;
 };
