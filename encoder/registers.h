@@ -79,7 +79,7 @@ constexpr Array references{0x111000C, referenceSlots};
 constexpr std::uint32_t version = 0x1110100;
 constexpr std::uint32_t versionValue = 0x00010000;
 constexpr std::uint32_t startRowByte = 0x1110108;
-constexpr std::uint32_t rows = 0x111010C; ///< of the pipe's run, 9 bits; 0: see `rowsWide`
+constexpr std::uint32_t rows = 0x111010C; ///< of a run, 9 bits; 0: see `rowsWide`
 constexpr std::uint32_t lrmeMode = 0x1110110;
 constexpr std::uint32_t startRow = 0x1110114; ///< of the pipe's run, for both codecs
 constexpr std::uint32_t rowsWide = 0x1110118;

@@ -162,9 +162,9 @@ constexpr Explained explained[] = {
     {"waking", "north", 5, "the field has to hold"},
     {"waking", "doubt about north", 5, "likewise"},
     {"rough motion", "north", 3, "likewise"},
-    {"spin", "north", 60, "what is half a turn off comes back slowly"},
     {"motion", "doubt about north", 3, "likewise"},
     {"magnet", "north", 3, "likewise"},
+    {"spin", "north", 60, "what is half a turn off comes back slowly"},
     {"magnet", "doubt about north", for_good, "it may be the earth's field that has changed"},
     {"beginning beside a magnet", "north", for_good, "the first heading comes from any field"},
 

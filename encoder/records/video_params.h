@@ -126,7 +126,7 @@ struct MIREL_VIDEO_PARAMS {
     std::uint32_t ltr_refidx;
     std::uint32_t long_term_ref;
     std::uint32_t max_num_ref_frames; ///< H.264 takes its sequence parameter set's
-    std::uint32_t MdSearchOption;     ///< H.264: roundingOffsetMode
+    std::uint32_t MdSearchOption;     ///< H.264: the mode of the rounding offsets
     std::uint32_t McpuOption;
     std::uint32_t LowResOption; ///< H.265: prediction weights follow from the search
     std::uint32_t RpsOption;
