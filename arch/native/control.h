@@ -62,9 +62,6 @@ void advance_to(std::uint64_t time);
 /// or the counter is taken to spin for ever, and stops.
 void limit_spinning(std::chrono::milliseconds processor_time);
 
-/// What the identification register reads from now on.
-void identify_as(std::uint64_t identification);
-
 /// The text of the last call of last_words() since the power was switched on.
 const char* stop_text();
 

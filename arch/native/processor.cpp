@@ -10,7 +10,7 @@ using namespace native;
 namespace {
 
 // A kind without tuning of its own.
-std::uint64_t identification = 0x610f0150;
+constexpr std::uint64_t identification = 0x610f0150;
 
 GenericTimer& timer(Timer which) { return cpu.timers[static_cast<std::size_t>(which)]; }
 
@@ -115,6 +115,5 @@ std::uint32_t timer_control(Timer which) {
 
 std::uint64_t processor_identification() { return identification; }
 std::uint64_t auxiliary_identification() { return 0; }
-void native::identify_as(std::uint64_t value) { identification = value; }
 
 } // namespace arch

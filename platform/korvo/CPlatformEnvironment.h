@@ -18,7 +18,6 @@ class CPlatformEnvironment final : public CEnvironment {
     void Suspend() override;
     std::uint32_t RestartCounter() const override { return 0; }
 
-    /// Without a host the firmware plays both sides of its channels.
     static std::size_t HeapUsed();
 
   private:
@@ -31,6 +30,6 @@ class CPlatformEnvironment final : public CEnvironment {
     void ExtraHeapAdd();
     void LocalInfo(PellumPrinter print) const override;
 
-    bool hostMode_ = false;
+    bool hostMode_ = false; ///< there is no host: the firmware plays both sides of its channels
     korvo::Grant grant_;
 };
