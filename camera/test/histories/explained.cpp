@@ -111,6 +111,7 @@ constexpr Row rows[] = {
     {"REPEAT_SEQUENCE_SET", taken_back, light | dark | tones, "is what the projector plays"},
     {"SEQUENCE_CANCEL", taken_back, dark | tones, "as it says"},
     {"PROJECTOR_OFF", taken_back, dark | tones, "as it says"},
+    {"PROJECTOR_WDT_SET", next_stream, dark, "its time is over, and nobody has set it again"},
     {"LED_TORCH_OFF", taken_back, dark | tones, "the projector is the infrared camera's torch"},
     {"TORCH_ON", taken_back, lamp, "as it says"},
     {"TORCH_MANUAL_SET", taken_back, lamp, "likewise"},
